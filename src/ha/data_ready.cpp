@@ -405,7 +405,8 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
         CFG_DeleteSysTempSession(pstLocal->usDataReadySsnId, pstLocal);
         pstLocal->usDataReadySsnId = CFG_SESSION_NONE;
     }
-    if (!IsUpgrading(pstLocal)) // the new version's text of the same configuration may be another one
+    // The new version's text of the same configuration may be another one; its batch has told which states are not kept.
+    if (!IsUpgrading(pstLocal))
         KeepStatesTakenOver(pstLocal);
     SaveStartupFilesAtRisk(pstLocal);
     SaveWaitingCommits(pstLocal); // of the board that was active; the next tick may come too late for them

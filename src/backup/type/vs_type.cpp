@@ -321,6 +321,7 @@ uint32_t FillRecoverResult(CFG_BAK_RECOVER_RSLT &stRec, uint32_t uiLrID, uint32_
     stRec.ucRecoverType = pstVrCb->stRecover.ucType;
     stRec.ucRecoverResult = pstVrCb->stRecover.ucResult;
     memcpy(stRec.szFile, pstVrCb->stRecover.szFile, sizeof(stRec.szFile) - 1);
+    stRec.ucNotKept = static_cast<uint8_t>(pstVrCb->stOnePhase.uiOnePhase);
     return CFG_OK;
 }
 
@@ -344,6 +345,8 @@ uint32_t CFG_Baktype_VsRecoverRsltRestore(uint32_t uiLen, void *pvData, CFG_LOCA
         Dep_SetRecoverType(stRec.ucRecoverType);
     stRec.szFile[sizeof(stRec.szFile) - 1] = '\0';
     memcpy(pstVrCb->stRecover.szFile, stRec.szFile, sizeof(stRec.szFile));
+    pstVrCb->stOnePhase.uiOnePhase = stRec.ucNotKept;
+    CMF_GetCurrentTime(&pstVrCb->stOnePhase.stTime);
     return CFG_OK;
 }
 

@@ -32,7 +32,8 @@ struct CFG_BAK_RECOVER_RSLT {
     uint8_t ucRecoverType;
     uint8_t ucRecoverResult;
     char szFile[256];
-    uint8_t aucRes266[6];
+    uint8_t ucNotKept; // what runs has no checkpoint yet: uiOnePhase of CFG_ONE_PHASE_INFO
+    uint8_t aucRes267[5];
 };
 // One word of a virtual system: its last saved configuration, its login tip, its reset mode.
 struct CFG_BAK_VS_WORD {

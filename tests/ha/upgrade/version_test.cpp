@@ -227,6 +227,17 @@ TEST_F(Version, TheConsoleLeadsToItAndTheApplicationFollows)
                 AllOf(HasSubstr("speed 1000 descr uplink"), Not(HasSubstr("duplex")), Not(HasSubstr("portaddr"))));
 }
 
+// An edit that was committed at once has no checkpoint, so a rollback keeps what runs first.
+TEST_F(Version, KnowsWhatHasNoCheckpointYet)
+{
+    Fill();
+    User atOnce(*this, true);
+    ASSERT_EQ(atOnce.Edit("port port1 descr late"), 0u);
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u) << other.Shown();
+    EXPECT_THAT(AskOther("upgrade confirm\nrollback last 1\ndisplay port port1"), Not(HasSubstr("late")));
+    EXPECT_THAT(AskOther("rollback last 1\ndisplay port port1"), HasSubstr("descr late"));
+}
+
 TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
 {
     Fill();
