@@ -333,8 +333,12 @@ uint32_t CFG_CreateCommitRsp(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, ui
     }
     bool bTwoPhase = pstCommit->usEffectMode != CFG_EFFECT_1STAGE &&
                      !DEP_IsSessionBitFlagValid(pstCommit->usSessionId, CFG_SSNFLAG_ONEPHASE);
-    return bTwoPhase ? CFG_CreateTwoPhaseCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp)
-                     : CFG_CreateOnePhaseCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp);
+    if (!bTwoPhase)
+        return CFG_CreateOnePhaseCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp);
+    if (CFG_CreateTwoPhaseCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp) == CFG_OK)
+        return CFG_OK;
+    // Memory is short: the result alone takes less.
+    return CFG_CreateCommitRspOnReady(pstContext->pMsg, uiResult, nullptr, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_CreateCommitRspOnReady(const DMS_MSG *pstMsg, uint32_t uiResult, const DMS_MSG *pstEditRsp,

@@ -1,5 +1,7 @@
 #include "commit/trial/commit_testrun.h"
 
+#include <utility>
+
 #include "backup/event/held_answer.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/file_name.h"
@@ -273,12 +275,17 @@ uint32_t CFG_TestRun_CreateCommitRspOnReady(uint32_t uiHasLabel, uint16_t usSess
             Fail(uiRet, "CFG_UnLock");
         return CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp);
     }
+    // Without memory for the answer the trial stays as it is, so the failure that is answered then is true.
+    if (uint32_t uiRet = CFG_CreateCommitRspOnReady(pstMsg, CFG_OK, pstEditRsp, pstLocal, ppstRsp))
+        return uiRet;
     const TrialOutcome stOutcome = SettleTrial(*pstMsg, CommitEnd::EMPTY, pstLocal);
     const uint32_t uiWord = stOutcome.uiInfoCode == CFG_INFO_TESTRUN_STARTED ? CFG_INFO_TESTRUN_STARTED : CFG_OK;
-    const uint32_t uiRet = CFG_CreateCommitRspOnReady(pstMsg, stOutcome.uiResult ? stOutcome.uiResult : uiWord,
-                                                      pstEditRsp, pstLocal, ppstRsp);
+    if (const uint32_t uiResult = stOutcome.uiResult ? stOutcome.uiResult : uiWord) {
+        const Msg plain(std::exchange(*ppstRsp, nullptr));
+        return CFG_CreateCommitRspOnReady(pstMsg, uiResult, pstEditRsp, pstLocal, ppstRsp);
+    }
     HoldAnswerOfConfirmation(stOutcome, ppstRsp, pstLocal);
-    return uiRet;
+    return CFG_OK;
 }
 
 void CFG_StartTestrunBroadCast(uint16_t usEffectMode, uint32_t uiTimeoutLen, CFG_TESTRUN_HANDLE *pstHandle,

@@ -394,6 +394,28 @@ TEST_F(TrialScenario, TellsTheTruthWhenMemoryIsShort)
     }
 }
 
+// Also by a commit that ends without a difference.
+TEST_F(TrialScenario, IsConfirmedOnlyAsAnsweredWhenMemoryIsShort)
+{
+    for (const char *more : {"", "port port2 mtu 1601"})
+        for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+            SCOPED_TRACE(more + std::to_string(nth));
+            const std::string line = "port port1 mtu " + std::to_string(2000 + nth);
+            User owner(*this);
+            ASSERT_EQ(Begin(owner, line), 0u);
+            ASSERT_EQ(*more ? owner.Edit(more) : 0, 0u);
+            PLT_FailNext(PLT_FAIL_ALLOC, nth);
+            board::Task<board::Reply> commit = Commit(owner, {});
+            PLT_RunUntilIdle(5000);
+            for (uint32_t n = 0; n < nth; ++n)
+                left += PLT_MustFail(PLT_FAIL_ALLOC);
+            PLT_Advance(61 * MINUTE); // an answer that a partner could not make
+            ASSERT_TRUE(commit.Done());
+            EXPECT_EQ(Running().find(line) != std::string::npos, commit.Value().result == 0);
+            EXPECT_EQ(owner.End(), 0u);
+        }
+}
+
 TEST_F(TrialScenario, IsTakenBackAlsoWhenMemoryIsShort)
 {
     for (uint32_t nth = 1, left = 0; left == 0; nth += 1 + nth / 8) {
