@@ -135,7 +135,9 @@ bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal)
 
 void UpdateChoiceOnStart(bool bFromText, CFG_LOCAL_DATA *pstLocal)
 {
-    if (bFromText || (!IsStartedBesideFile(pstLocal) && !IsUpgrading(pstLocal) && !RPM_IsOnIssuStat()))
+    // An upgrade starts from a database of its own, unless a file was chosen and nobody has committed since.
+    const bool bOfUpgrade = IsUpgrading(pstLocal) || RPM_IsOnIssuStat();
+    if (bFromText || ChoiceOf(0, pstLocal) == Choice::CHOSEN || (!IsStartedBesideFile(pstLocal) && !bOfUpgrade))
         SetChoice(0, Choice::NONE, pstLocal);
 }
 

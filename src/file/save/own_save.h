@@ -13,7 +13,8 @@
 //   save into the startup file                         NONE        NONE        NONE
 //   start that takes the startup file                  NONE        NONE        NONE
 //   start from a database saved beside that file       NONE        -           COMMITTED
-//   take-over, fill of a standby, upgrade              as it was
+//   start from the database of an upgrade              NONE        -           COMMITTED
+//   take-over, fill of a standby                       as it was
 //
 // The board writes into the startup file only where the note is NONE, or where nothing else keeps the commits:
 //
