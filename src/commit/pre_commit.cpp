@@ -8,6 +8,8 @@
 #include "commit/commit_response.h"
 #include "commit/commit_time.h"
 #include "commit/trial/commit_testrun.h"
+#include "file/save/commit_save.h"
+#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -77,6 +79,8 @@ uint32_t EndEmpty(const WokenCommit &stWoken)
     Msg request(bAgain ? CFG_CopyRelMsg(pstRequest) : nullptr);
     if (bAgain && !request)
         return Refuse(stWoken, Fail(CFG_ERR_MALLOC_FAILED, "CopyMsg"));
+    if (CFG_SESSION_CB *pstSession = uiWasEmpty ? nullptr : DEP_GetSessionCB(usSessionId))
+        KeepUnchangedCommit(pstSession, stWoken.Commit(), pstLocal);
 
     ReleaseCommit(usSessionId, CFG_UNLOCK_END, pstLocal);
     CFG_PrecommitEndNoRECORD(stWoken.pstContext, CFG_ERR_RECORD_NOT_EXIST, pstLocal);
@@ -87,8 +91,11 @@ uint32_t EndEmpty(const WokenCommit &stWoken)
     const MIM_CDB_NODE stNode{.uiConfigId = 0, .usSessionId = usSessionId, .usSpare = 0};
     MIM_UpdateCDBNode(&stNode, pstLocal);
     RemoveCommitRequest(stWoken.pstContext, pstLocal);
-    return bAgain ? CFG_DoCommitOrgReqOnReady(1, 1, request.get(), nullptr, &uiNoAnswer, pstLocal, stWoken.ppstRsp)
-                  : CFG_OK;
+    const uint32_t uiRet =
+        bAgain ? CFG_DoCommitOrgReqOnReady(1, 1, request.get(), nullptr, &uiNoAnswer, pstLocal, stWoken.ppstRsp)
+               : CFG_OK;
+    AnswerWhenSaved(stWoken.ppstRsp, pstLocal);
+    return uiRet;
 }
 
 uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const char *szItem, CFG_LOCAL_DATA *pstLocal)

@@ -19,6 +19,11 @@ public:
 
     // ---- What users ask for. They expect the answer that is due, and note what it promises.
     void Commit(System &system) { Commit(system, NewLine(system)); }
+    void CommitAgain(System &system) // what is there already
+    {
+        if (!system.running.empty())
+            Commit(system, *system.running.begin());
+    }
     void EditInOneStage(System &system) { Commit(system, NewLine(system), true); }
     // Behind the edit, and before the commit, something else may begin.
     void Commit(System &system, const std::string &line, bool oneStage = false,

@@ -14,6 +14,7 @@ const Step ONE_BOARD[] = {
          b.Commit(b.board);
          b.Commit(b.board);
      }},
+    {"commit:same", [](Boards &b) { b.CommitAgain(b.board); }},
     {"edit", [](Boards &b) { b.EditInOneStage(b.board); }},
     {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(); }},
     {"commit:silence", [](Boards &b) { b.WorkBesideSilence(true, 2); }},
@@ -38,6 +39,7 @@ const Step ONE_BOARD[] = {
     {"confirm", [](Boards &b) { b.EndTrial(true); }},
     {"abort", [](Boards &b) { b.EndTrial(false); }},
     {"red.commit", [](Boards &b) { b.Commit(b.red); }},
+    {"red.commit:same", [](Boards &b) { b.CommitAgain(b.red); }},
     {"red.rollback", [](Boards &b) { b.RollBack(b.red); }},
     {"red.save", [](Boards &b) { b.Save(b.red, b.red.next.empty() ? "red.cfg" : b.red.next); }},
     {"red.choose", [](Boards &b) { b.Choose(b.red, "redold.cfg"); }},

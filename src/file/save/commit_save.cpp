@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "backup/event/saved_file_event.h"
 #include "commit/commit_effect.h"
 #include "commit/trial/testrun.h"
 #include "debug/trace/mass_log.h"
@@ -24,6 +25,7 @@
 #include "platform/model/point.h"
 #include "session/session.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 
 namespace
@@ -124,6 +126,17 @@ void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
     CFG_TriggerSave4Commit(pstSession->uiLrId, pstSession->uiVrId, pstSession, &stCommit, pstLocal);
     if (stCommit.uiAutoSave)
         SaveCommits(pstLocal);
+}
+
+void KeepUnchangedCommit(CFG_SESSION_CB *pstSession, CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiVrID = pstSession->uiVrId;
+    const bool bChosen = ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN || ChoiceOf(0, pstLocal) == Choice::CHOSEN;
+    if (!bChosen || !CFG_IsUserSession(pstSession) || IsTrial(pstCommit))
+        return;
+    CFG_TriggerSave4Commit(pstSession->uiLrId, uiVrID, pstSession, pstCommit, pstLocal);
+    UpdateHeldFileOnCommit(uiVrID, pstLocal);
+    TellStandbySavedFiles(uiVrID, "", pstLocal);
 }
 
 void CFG_TimeProcCommitAfter(const CFG_COMMIT_VS_LIST *pstVsList, CFG_LOCAL_DATA *pstLocal)

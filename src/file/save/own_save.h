@@ -9,7 +9,8 @@
 //   choice of another configuration, or of no file;
 //     a fetched startup file                           CHOSEN      CHOSEN      CHOSEN
 //   choice of the running configuration                NONE        NONE        NONE
-//   commit, also in a virtual system; confirmed trial  NONE        COMMITTED   COMMITTED
+//   commit, also in a virtual system, or of values
+//     that are there already; confirmed trial          NONE        COMMITTED   COMMITTED
 //   save into the startup file                         NONE        NONE        NONE
 //   start that takes the startup file                  NONE        NONE        NONE
 //   start from a database saved beside that file       NONE        -           COMMITTED
