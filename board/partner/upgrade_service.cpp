@@ -113,12 +113,6 @@ bool IsOtherDatabaseChosen()
 
 // ---- This board's settings
 
-void NoteUpgradeRuns(Version atRestart)
-{
-    PLT_SysSet("rpm", "issu", "1");
-    RestartWith(atRestart);
-}
-
 void NoteUpgradeOver(bool confirmed)
 {
     ForgetVersions();
@@ -359,7 +353,6 @@ private:
             if (result || IsNothingLeft())
                 break;
             if (IsLeftWithoutCopy()) {
-                awaitsCopy = false;
                 RenewWith(VersionAtRestart());
                 PLT_HaComeBack();
                 co_await ticker.Next();
@@ -377,13 +370,13 @@ private:
         co_return result;
     }
 
-    // Whether the active board has died while this board was starting with another version. This board has no copy of the
-    // running configuration then, and cannot take over. But it has the configuration from before the upgrade, and nobody
-    // could commit since.
+    // Whether the active board has died before this board had its copy of the running configuration, so that it cannot take
+    // over. But it has the configuration from before the upgrade, and nobody could commit since.
     bool IsLeftWithoutCopy() const
     {
         uint32_t refused = CFG_OK;
-        return awaitsCopy && !IsActive() && PLT_HaAnswer(PLT_HA_PROMPT_PRIMARY, &refused) && refused;
+        return hasJoined && RPM_IsOnIssuStat() && !IsActive() && PLT_HaAnswer(PLT_HA_PROMPT_PRIMARY, &refused) &&
+               refused;
     }
 
     static bool IsNothingLeft()
@@ -425,7 +418,6 @@ private:
     // configuration from before the upgrade, or it would lose all commits since.
     void OnCopyEnded()
     {
-        awaitsCopy = false;
         if (!IsActive() && !g_pstCfgThis->ucOldStandby && !IsRenewalAhead() && IsLeftOver())
             NoteUpgradeOver(IsConfirmedAtRestart());
     }
@@ -442,7 +434,6 @@ private:
         if (uint32_t result = FetchVersions(SendersSoftware(errand)))
             co_return result;
         leader = OtherProcess();
-        awaitsCopy = true;
         NoteUpgradeRuns(PREVIOUS);
         RenewWith(version);
         co_await Renew();
@@ -472,7 +463,6 @@ private:
     // The upgrade goes on whether or not the other board becomes the standby in time.
     Task<uint32_t> TakeOver(const DMS_MSG &)
     {
-        awaitsCopy = false;
         const Lead lead(busy);
         uint32_t result = co_await Await(TakesOrders, STEP_MS);
         if (!result)
@@ -484,7 +474,6 @@ private:
 
     template <bool confirmed> Task<uint32_t> EndOnStandby(const DMS_MSG &)
     {
-        awaitsCopy = false;
         const bool isRenewed = !Runs(PREVIOUS) || g_pstCfgThis->CompState != CFG_COMP_STATE_INIT;
         if (confirmed || IsActive() || !isRenewed || VersionAtRestart() == NO_VERSION) {
             NoteUpgradeOver(confirmed);
@@ -497,6 +486,13 @@ private:
     }
 
     // ---- The component
+
+    void NoteUpgradeRuns(Version atRestart)
+    {
+        hasJoined = true;
+        PLT_SysSet("rpm", "issu", "1");
+        RestartWith(atRestart);
+    }
 
     // Opens the session and takes a shared lock, which keeps every commit out and lets saves and batches through.
     Task<uint32_t> LockOutCommits(Session &session)
@@ -602,9 +598,9 @@ private:
 
     Agent &line;
     const uint32_t other;
-    bool busy = false;       // this board carries out a step of an upgrade
-    uint32_t leader = 0;     // the process of the other board that has chosen the version of this board
-    bool awaitsCopy = false; // this board has started with that version, and has no copy of the configuration yet
+    bool busy = false;      // this board carries out a step of an upgrade
+    uint32_t leader = 0;    // the process of the other board that has chosen the version of this board
+    bool hasJoined = false; // this process has been in the upgrade since it began, and would know of its end
     Ticker ticker;
     Jobs jobs;
 };

@@ -34,8 +34,9 @@ TEST_P(BereftUpgrade, LeavesOneVersionWithEverything)
             isConfirmed = Order(end) == 0 && end == UpgradeOrder::CONFIRM;
     }
     other.Stop(SIGKILL);
-    Pass(2 * MINUTE_MS); // a standby that is half filled does not take over
-    const bool isOpen = IsActive() && Commit("port port3 mtu 2000") == 0;
+    Pass(2 * MINUTE_MS);
+    ASSERT_TRUE(IsActive());
+    const bool isOpen = Commit("port port3 mtu 2000") == 0;
     EXPECT_EQ(isOpen, !RPM_IsOnIssuStat());
     const bool wasNew = IsNew();
     const std::string later = isOpen ? Running() : all;
