@@ -24,7 +24,8 @@ struct Person {
     bool commitsEachEdit = false;
     std::unique_ptr<board::Agent> agent; // none: at the command line
     std::unique_ptr<board::Session> session;
-    std::set<std::string> committed, open; // lines: they are there at the end, or they are not
+    std::set<std::string> committed, open;        // lines: they are there at the end, or they are not
+    static inline std::set<std::string> tried[2]; // by anybody in a trial with a name: of the board, of red
 
     std::string NewLine()
     {
@@ -77,6 +78,33 @@ Outcome Try(Person &who)
     co_return reply.result;
 }
 
+// Whoever knows its name may confirm a trial, end it, or give it more time, also when its owner has gone.
+constexpr char NAME[] = "work";
+
+Outcome TryByName(Person &who)
+{
+    board::Session &session = *who.session;
+    const std::string line = who.NewLine();
+    if (const uint32_t result = co_await EditLine(who, line))
+        co_return result;
+    const board::Session::CommitWish wish{.kind = 3, .trialSeconds = 60, .persist = NAME};
+    const board::Reply reply = co_await session.Commit(wish);
+    if (reply.result == 0 && who.open.erase(line))
+        Person::tried[who.vs == RED].insert(line);
+    co_return reply.result;
+}
+
+Outcome Confirm(Person &who)
+{
+    const board::Session::CommitWish wish{.persistId = NAME};
+    const board::Reply reply = co_await who.session->Commit(wish);
+    if (reply.result == 0) {
+        who.committed.merge(Person::tried[who.vs == RED]);
+        who.open.clear();
+    }
+    co_return reply.result;
+}
+
 template <class Ask> Outcome Simply(Ask ask)
 {
     board::Asker::Question question = ask();
@@ -97,6 +125,9 @@ const struct Request {
     {"commit", Commit},
     {"trial", Try, HOLDS},
     {"abort", [](Person &p) { return Simply([&] { return p.session->Commit({.kind = 2}); }); }},
+    {"try-by-name", TryByName, HOLDS},
+    {"confirm", Confirm},
+    {"give-up", [](Person &p) { return Simply([&] { return p.session->Commit({.kind = 2, .persistId = NAME}); }); }},
     {"discard", [](Person &p) { return Simply([&] { return p.session->Discard(); }); }},
     {"validate", [](Person &p) { return Simply([&] { return p.session->Validate(); }); }},
     {"lock", [](Person &p) { return Simply([&] { return p.session->Lock(); }); }, HOLDS},
@@ -347,6 +378,9 @@ private:
             for (const std::string &line : person.open)
                 EXPECT_FALSE(IsThere(line)) << line << " was not committed";
         }
+        for (const auto &lines : Person::tried)
+            for (const std::string &line : lines)
+                EXPECT_FALSE(!someAreUndone && IsThere(line)) << line << " was only tried";
     }
 
     static std::string Sessions()
