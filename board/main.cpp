@@ -186,10 +186,22 @@ int OpenConsole(const Options &options, bool isAtTerminal)
     return result ? result : WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
+// A configuration is a great many small pieces of memory. In large pages a start takes half of the processor's time.
+// The C library takes that wish from the environment alone, before a program begins; so this one begins again.
+void WishForLargePages(char **argv)
+{
+    constexpr char WISHES[] = "GLIBC_TUNABLES";
+    std::error_code unknown;
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", unknown);
+    if (!getenv(WISHES) && !setenv(WISHES, "glibc.malloc.hugetlb=1", true))
+        execv(program.c_str(), argv); // it goes on as it is when that fails
+}
+
 } // namespace
 
 int main(int argc, char **argv)
 {
+    WishForLargePages(argv);
     Options options = Read(argc, argv);
     if (!options.good) {
         fputs(USAGE, stderr);
