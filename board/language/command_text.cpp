@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
+#include "board/language/configuration_file.h"
 #include "board/language/objection.h"
 #include "board/language/word.h"
 #include "cfg.h"
@@ -387,12 +389,13 @@ protected:
 
     void WriteDeleted(const Class &one)
     {
-        std::map<std::string_view, bool> left;
-        for (const Object &object : one.after)
-            left[object.key] = true;
+        std::set<std::string_view> gone;
         for (const auto &[key, row] : one.before)
-            if (!left.contains(key))
-                sink(std::string(UNDO) + " " + key);
+            gone.insert(gone.end(), key);
+        for (const Object &object : one.after)
+            gone.erase(object.key);
+        for (const std::string_view key : gone)
+            sink(std::string(UNDO) + " " + std::string(key));
     }
 
     void WriteObject(const Class &one, const Object &object)
@@ -699,36 +702,38 @@ uint32_t TextLoader::Load(std::string_view text, bool *hasUnknown)
 
 bool TextLoader::LoadChanges(std::string_view earlier, std::string_view text)
 {
+    const std::string version = VersionLines(); // other software starts from another base configuration
+    if (earlier.find(version) == earlier.npos || text.find(version) == text.npos)
+        return false;
     const auto [gone, come] = DifferentLines(earlier, text);
-    std::string mistake;
-    const auto read = [&](std::string_view line) {
-        std::optional<Command> command = ReadCommand(line, configuration, mistake);
-        // The other lines tell what differs from the base configuration, which is no longer here.
-        return command && !command->undo && IsOfProduct(command->Class().uiCid) ? std::move(command) : std::nullopt;
+    const auto read = [&](const std::vector<std::string_view> &lines, auto take) {
+        return std::ranges::all_of(lines, [&](std::string_view line) {
+            std::string mistake;
+            std::optional<Command> command = ReadCommand(line, configuration, mistake);
+            if (!command)
+                return mistake.empty();
+            // The other lines tell what differs from the base configuration, which is no longer here.
+            return !command->undo && IsOfProduct(command->Class().uiCid) && take(*command);
+        });
     };
     std::map<std::vector<uint8_t>, Command> before;
-    for (std::string_view line : gone)
-        if (std::optional<Command> command = read(line))
-            before.emplace(KeyOf(command->row.View()), std::move(*command));
-        else
-            return false;
-    for (std::string_view line : come) {
-        std::optional<Command> command = read(line);
-        if (!command)
-            return false;
-        if (const auto old = before.find(KeyOf(command->row.View())); old != before.end()) {
-            for (const MIM_FIELD_INFO &field : std::span(command->Class().pstField, command->Class().usFieldNum))
-                if (old->second.row.View().IsSet(field.usFid) && !command->row.View().IsSet(field.usFid))
-                    command->clear.push_back(field.usFid);
+    const auto remember = [&](Command &command) {
+        before.emplace(KeyOf(command.row.View()), std::move(command));
+        return true;
+    };
+    const auto apply = [&](Command &command) {
+        if (const auto old = before.find(KeyOf(command.row.View())); old != before.end()) {
+            for (const MIM_FIELD_INFO &field : std::span(command.Class().pstField, command.Class().usFieldNum))
+                if (old->second.row.View().IsSet(field.usFid) && !command.row.View().IsSet(field.usFid))
+                    command.clear.push_back(field.usFid);
             before.erase(old);
         }
-        if (Apply(*command))
-            return false;
-    }
-    return std::ranges::all_of(before, [&](auto &one) {
-        one.second.undo = true;
-        return !Apply(one.second);
-    });
+        return !Apply(command);
+    };
+    return read(gone, remember) && read(come, apply) && std::ranges::all_of(before, [&](auto &one) {
+               one.second.undo = true;
+               return !Apply(one.second);
+           });
 }
 
 uint32_t TextLoader::Apply(const Command &command)

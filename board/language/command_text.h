@@ -85,8 +85,9 @@ public:
     // The first line that cannot be applied ends it; Error() names it. With a place to note it, lines of which the
     // data model knows nothing are left out.
     uint32_t Load(std::string_view text, bool *hasUnknown = nullptr);
-    // For a copy of the database that an earlier text was loaded into, with the index that came next there: only
-    // the lines that differ are applied. False: the whole text must be loaded, and this copy is of no use.
+    // For a copy of the database that an earlier text was loaded into, or written from, with an index that is free
+    // there: only the lines that differ are applied. Both texts are this board's own. False: the whole text must be
+    // loaded, and this copy is of no use.
     bool LoadChanges(std::string_view earlier, std::string_view text);
     const std::string &Error() const { return error; }
     uint32_t NextIndex() const { return nextIndex; }

@@ -83,12 +83,26 @@ void PackedText::Set(std::string place, std::string text)
     }
 }
 
-bool PackedText::Piece::Deflate()
+std::string PackedText::Whole() const
 {
-    constexpr int RAW = -MAX_WBITS, MEMORY_LEVEL = 8, FLUSH_ROOM = 8;
+    std::string text;
+    for (const auto &[place, piece] : pieces)
+        text += piece.Text();
+    return text;
+}
+
+std::string PackedText::Piece::Text() const
+{
     std::string text;
     for (const auto &[place, entry] : entries)
         text += entry;
+    return text;
+}
+
+bool PackedText::Piece::Deflate()
+{
+    constexpr int RAW = -MAX_WBITS, MEMORY_LEVEL = 8, FLUSH_ROOM = 8;
+    std::string text = Text();
     z_stream stream{};
     if (deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, RAW, MEMORY_LEVEL, Z_DEFAULT_STRATEGY) != Z_OK)
         return false;

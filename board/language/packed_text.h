@@ -18,6 +18,7 @@ public:
     // The entries stand in the order of their places. An empty text removes the entry.
     void Set(std::string place, std::string text);
     void Clear() { pieces.clear(); }
+    std::string Whole() const;
 
     struct Archive {
         std::string bytes; // empty: memory was short
@@ -32,6 +33,7 @@ private:
         std::string packed; // empty after a change
         uint32_t checksum = 0, length = 0;
 
+        std::string Text() const;
         bool Deflate();
     };
     std::map<std::string, Piece> pieces; // by a place that none of the piece's is below

@@ -109,13 +109,13 @@ TEST_F(CheckpointText, IsReadFromWhatHasChangedSinceAnother)
     std::shared_ptr<const board::Snapshot> last;
     std::string before;
     uint32_t nextIndex = 0;
-    int changes = 0;
+    int changes = 0, ways = 0;
     for (int round = 0; round < 300 && !HasFailure(); ++round) {
         for (uint32_t n = random() % 5; n > 0; --n)
             loader.Load(COMMANDS[random() % std::size(COMMANDS)]());
         if (const std::string gone = "port" + number(6); Whole({db}).find("portaddr " + gone) == std::string::npos)
             loader.Load("undo port " + gone);
-        const std::string text = Whole({db});
+        const std::string text = board::VersionLines() + Whole({db});
         auto next = last ? std::make_shared<const board::Snapshot>(last->Db()) : nullptr;
         board::TextLoader follower(next ? next->Db() : 0, nextIndex);
         if (next && follower.LoadChanges(before, text)) {
@@ -128,11 +128,18 @@ TEST_F(CheckpointText, IsReadFromWhatHasChangedSinceAnother)
             ASSERT_EQ(whole.Load(text), 0u) << whole.Error();
             nextIndex = whole.NextIndex();
         }
-        EXPECT_EQ(Whole({next->Db()}), text) << "round " << round << ", behind\n" << before;
+        EXPECT_EQ(board::VersionLines() + Whole({next->Db()}), text) << "round " << round << ", behind\n" << before;
+        const board::Snapshot back(db); // what ran before is made from what runs, whenever each was saved
+        if (last &&
+            board::TextLoader(back.Db(), 0x60000000).LoadChanges("!Saved = 2\n" + text, "!Saved = 1\n" + before)) {
+            EXPECT_EQ(board::VersionLines() + Whole({back.Db()}), before) << "round " << round << ", from\n" << text;
+            ++ways;
+        }
         last = std::move(next);
         before = text;
     }
     EXPECT_GT(changes, 100);
+    EXPECT_GT(ways, 100);
     last.reset();
     CMF_TPC_DropDB("changed", 1);
 }

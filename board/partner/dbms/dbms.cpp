@@ -22,6 +22,7 @@
 #include "commit/obj/relation_step.h"
 #include "file/change_record.h"
 #include "file/save/save.h"
+#include "file/startup/startup_copy.h"
 #include "frame/message/response.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/protected_file.h"
@@ -74,22 +75,26 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 
 // ---- Files --------------------------------------------------------------------------------------
 
-// Configurations that are read from files, for comparisons. Whoever reads the history asks for one checkpoint after
-// the other, each twice, and neighbours differ in little: so the last ones stay, and the next one is made from them.
+// Configurations that are read from files, for comparisons. What this board has written differs in little from the
+// running configuration, so it is made from that. Whoever reads the history asks for one checkpoint after the other,
+// each twice: so the last ones stay, and the next one is made from them.
 class ReadFiles
 {
 public:
+    explicit ReadFiles(CheckpointWriter &checkpoints) : checkpoints(checkpoints) {}
+
     // A checkpoint comes with its checksum, where that is known: what is left of a damaged one would pass
     // for a smaller configuration. With a place to note lines that the data model does not know it is for somebody
     // to read; otherwise they are mistakes, and the file is read whole.
-    uint32_t Read(const std::string &path, std::optional<uint32_t> checkpoint, bool *hasUnknown,
+    uint32_t Read(uint32_t vs, const std::string &path, std::optional<uint32_t> checkpoint, bool *hasUnknown,
                   std::shared_ptr<const Snapshot> &content)
     {
-        if (const std::string head = VersionLines(); head != version) {
+        if (const std::string head = VersionLines(); head != version || vs != owner) {
             files.clear();
             version = head;
+            owner = vs;
         }
-        File file{.path = path, .checksum = checkpoint.value_or(0)};
+        File file{{}, path, checkpoint.value_or(0)};
         const bool isKept = hasUnknown && file.checksum;
         const auto known = std::ranges::find_if(
             files, [&](const File &one) { return one.checksum == file.checksum && one.path == file.path; });
@@ -103,7 +108,16 @@ public:
             (*checkpoint ? *checkpoint != KEL_MakeCrc32bit(file.text.data(), static_cast<uint32_t>(file.text.size()), 0)
                          : !CMF_IsZipFile(path.c_str())))
             result = CFG_ERR_FILE_INVALIDATA;
-        if (!result && !(isKept && Follow(file)))
+        // In a text that somebody else has written an object may have two lines, or stand behind what refers to it.
+        const bool isOwn = file.checksum || path == CFG_CHANGE_BASE_FILE ||
+                           SoundnessOf(path.c_str(), g_pstCfgThis) == Soundness::PROVEN;
+        const auto follow = [&] {
+            if (!isKept || files.empty())
+                return Follow(checkpoints.Tell(Running(vs)), file);
+            file.hasUnknown = files.back().hasUnknown;
+            return Follow(files.back(), file);
+        };
+        if (!result && !(isOwn && follow()))
             result = Load(file, hasUnknown ? &file.hasUnknown : nullptr);
         if (result)
             return result;
@@ -119,25 +133,20 @@ public:
     void Clear() { files.clear(); }
 
 private:
-    struct File {
+    struct File : Told {
         std::string path;
         uint32_t checksum;
-        std::string text = {};
-        std::shared_ptr<const Snapshot> content = {};
-        uint32_t nextIndex = 0;
         bool hasUnknown = false;
     };
 
-    bool Follow(File &file) const
+    static bool Follow(const Told &last, Told &file)
     {
-        if (files.empty())
+        if (!last.content)
             return false;
-        const File &last = files.back();
         file.content = std::make_shared<const Snapshot>(last.content->Db());
         TextLoader loader(file.content->Db(), last.nextIndex);
         const bool isGood = !file.content->Result() && loader.LoadChanges(last.text, file.text);
         file.nextIndex = loader.NextIndex();
-        file.hasUnknown = last.hasUnknown;
         return isGood;
     }
     static uint32_t Load(File &file, bool *hasUnknown)
@@ -155,8 +164,10 @@ private:
         return result;
     }
 
+    CheckpointWriter &checkpoints;
     std::deque<File> files; // the oldest first
     std::string version;    // of the model that all of them have
+    uint32_t owner = 0;     // the virtual system whose they are
 };
 
 // ---- The partner ----------------------------------------------------------------------------------
@@ -384,7 +395,7 @@ private:
                                                            : checkpoints.Find(vs, paths[i], checksums[i].value_or(0));
             if (uint32_t result = contents[i]
                                       ? CFG_OK
-                                      : read.Read(paths[i], checksums[i],
+                                      : read.Read(vs, paths[i], checksums[i],
                                                   isCarriedOut || !checksums[i] ? nullptr : &hasUnknown, contents[i]))
                 return result;
             configurations[i].db = contents[i]->Db();
@@ -421,7 +432,7 @@ private:
     }
 
     CheckpointWriter checkpoints;
-    ReadFiles read;
+    ReadFiles read{checkpoints};
     uint16_t reader = CFG_SESSION_NONE; // whose question the files were read for
     Saves saves{Id()};
     std::map<std::pair<uint16_t, uint32_t>, PagedText> differences;

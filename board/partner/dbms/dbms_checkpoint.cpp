@@ -66,6 +66,7 @@ public:
         return snapshot->Result();
     }
     PackedText::Archive Pack(const std::string &name) { return packed.Pack(name); }
+    std::string Whole() const { return packed.Whole(); }
     bool HasMuchChanged() const { return hasMuchChanged; }
     const std::shared_ptr<const Snapshot> &Source() const { return snapshot; }
 
@@ -144,6 +145,14 @@ uint32_t CheckpointWriter::WriteCopy(const Configuration &running, const std::st
     lastCopy = archive.checksum;
     copies[lastCopy] = text->Source();
     return CFG_OK;
+}
+
+Told CheckpointWriter::Tell(const Configuration &running)
+{
+    constexpr uint32_t FREE_INDEX = 0x60000000; // far from those that objects get when they are made or loaded
+    uint32_t result = CFG_OK;
+    const Text *text = Follow(running, result);
+    return text ? Told{text->Whole(), text->Source(), FREE_INDEX} : Told{};
 }
 
 std::shared_ptr<const Snapshot> CheckpointWriter::FindCopy(const std::string &path) const

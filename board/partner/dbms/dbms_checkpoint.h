@@ -29,6 +29,13 @@ private:
     uint32_t db = PLT_DB_NONE, result;
 };
 
+// A text, the configuration that it tells, and an index that no object there has, nor any with a higher one.
+struct Told {
+    std::string text = {};
+    std::shared_ptr<const Snapshot> content = {};
+    uint32_t nextIndex = 0;
+};
+
 class CheckpointWriter
 {
 public:
@@ -42,6 +49,8 @@ public:
     // The same for the copies of the running configuration by which its changes are logged. They may have any path.
     uint32_t WriteCopy(const Configuration &running, const std::string &path);
     std::shared_ptr<const Snapshot> FindCopy(const std::string &path) const;
+    // The running configuration as its next checkpoint would tell it; without a content after a failure.
+    Told Tell(const Configuration &running);
 
 private:
     class Text;
