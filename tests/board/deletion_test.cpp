@@ -125,6 +125,26 @@ TEST_F(DeletionBesideStandby, IsToldFromALostFileByTheNextStart)
     }
 }
 
+class DeletionWithDefaultFile : public DeletionBesideStandby
+{
+    std::string MoreModel() const override { return "row extpolicy 1=1"; } // a start takes that file without being told
+};
+
+TEST_F(DeletionWithDefaultFile, KeepsTheOtherBoardFromTakingIt)
+{
+    const std::string factory = Running();
+    Configure({"port port5 mtu 5000"}, "qebcfg.zip");
+    Fill();
+    EXPECT_EQ(Delete(CFG_DELDATA_DELETE), 0u);
+    StartThisAlone();
+    Fill();
+    StartOtherAlone();
+    EXPECT_EQ(Running(), factory);
+    Configure({"port port6"});
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("port6"));
+}
+
 class SharedDeletion : public DeletionBesideStandby
 {
     std::string MoreModel() const override { return "row extpolicy 6=qebcfg.dat"; }

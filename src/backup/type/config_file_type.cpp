@@ -302,7 +302,8 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
-        if (Choice enChoice; more.Take(enChoice) && enChoice <= Choice::COMMITTED)
+        if (Choice enChoice; more.Take(enChoice) && enChoice <= Choice::DELETED &&
+                             (enChoice != Choice::DELETED || !*pstList->astEntry[i].szFileName))
             SetChoice(pstList->astEntry[i].uiVrID, enChoice, pstLocal);
     if (uint8_t ucWait = 0; more.Take(ucWait)) {
         SetFilesOfAbsentVsWait(ucWait, pstLocal);

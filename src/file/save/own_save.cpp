@@ -137,7 +137,9 @@ void UpdateChoiceOnStart(bool bFromText, CFG_LOCAL_DATA *pstLocal)
 {
     // An upgrade starts from a database of its own, unless a file was chosen and nobody has committed since.
     const bool bOfUpgrade = IsUpgrading(pstLocal) || RPM_IsOnIssuStat();
-    if (bFromText || ChoiceOf(0, pstLocal) == Choice::CHOSEN || (!IsStartedBesideFile(pstLocal) && !bOfUpgrade))
+    const Choice enChoice = ChoiceOf(0, pstLocal);
+    if (enChoice != Choice::DELETED &&
+        (bFromText || enChoice == Choice::CHOSEN || (!IsStartedBesideFile(pstLocal) && !bOfUpgrade)))
         SetChoice(0, Choice::NONE, pstLocal);
 }
 

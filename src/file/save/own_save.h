@@ -28,8 +28,9 @@
 // the board also keeps the commits of virtual systems with files of their own. On a product whose commits leave no
 // points, the next start reads only the startup file, so the board always writes that file.
 //
-// A deletion of the configuration data leaves a note, too. DELETED counts as NONE here, and the standby does not get it.
-// By this note the next start tells a deleted startup file from a lost one.
+// A deletion of the configuration data leaves a note, too, until the next choice or save. DELETED counts as NONE here. By
+// this note a start tells a deleted startup file from a lost one, and takes no default file in its place. The standby gets
+// the note when such a start has left the board without a startup file.
 #pragma once
 #include "file/domain.h"
 #include "file/save/save.h"

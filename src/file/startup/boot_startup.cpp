@@ -132,7 +132,7 @@ uint32_t CFG_RenewNextStartupFileFromFlash(char *szName, uint32_t uiPdtRet, CFG_
         return CFG_OK;
     }
 
-    const char *szDefault = pstLocal->stPolicy.szDefStartupFile;
+    const char *szDefault = ChoiceOf(0, pstLocal) == Choice::DELETED ? "" : pstLocal->stPolicy.szDefStartupFile;
     if (uint32_t uiRet = folders.Has(szDefault, "delfFileName", uiExist))
         return uiRet;
     memset(szName, 0, CFG_FILE_NAME_LEN);
