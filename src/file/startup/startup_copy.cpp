@@ -81,7 +81,8 @@ bool FindDatabaseInStartupFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pst
 bool HasNextStartText(CFG_LOCAL_DATA *pstLocal)
 {
     char szStartup[CFG_PATH_LEN] = "";
-    return FindNextStartupFile(szStartup, pstLocal) && PLT_StartupCrc(szStartup) != 0;
+    return FindNextStartupFile(szStartup, pstLocal) && HoldsConfiguration(szStartup, szStartup, pstLocal) &&
+           PLT_StartupCrc(szStartup) != 0;
 }
 
 void RefreshStartupCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

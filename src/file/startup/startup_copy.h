@@ -13,7 +13,8 @@ bool FindStartupDatabase(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
 // The startup file, if it holds a database of its own.
 bool FindDatabaseInStartupFile(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
 
-// Whether its startup file has a text, which a database can be saved for.
+// Whether its startup file has a text, which a database can be saved for. A start refuses a damaged file, and the
+// database beside it, too.
 bool HasNextStartText(CFG_LOCAL_DATA *pstLocal);
 
 // These two may run on the save thread. A copy that cannot be renewed is removed.
