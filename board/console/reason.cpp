@@ -67,7 +67,8 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
      "that file has no configuration as text: it is damaged, or a .db file, which only a start "
      "can read"},
     {CFG_ERR_FILE_INVALIDATA,
-     "it is damaged, or of a version of the data model that had something which this one lacks"},
+     "it is damaged, has no lines of text, or is of a version of the data model that had something which this one "
+     "lacks"},
     {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
     {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
     // Locks, and others at work

@@ -601,7 +601,9 @@ uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, cons
 std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error)
 {
     error.clear();
-    constexpr std::string_view SPACE = " \t\r\n";
+    constexpr std::string_view SPACE = " \t\r\n", BYTE_ORDER_MARK = "\xEF\xBB\xBF"; // some editors begin a file with it
+    if (line.starts_with(BYTE_ORDER_MARK))
+        line.remove_prefix(BYTE_ORDER_MARK.size());
     line.remove_prefix(std::min(line.find_first_not_of(SPACE), line.size()));
     line = line.substr(0, line.find_last_not_of(SPACE) + 1);
     if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return" ||

@@ -22,8 +22,8 @@ uint32_t PLT_TakeOut(const char *szZip, const char *szMember, const char *szDir)
 uint32_t PLT_ZipAgain(const char *szZip, const char *szNew, const char *szDir, const std::vector<std::string> &changed,
                       const char *szComment = nullptr);
 
-// Whether a text file, or the configuration text of an archive, is a text: not empty, without zero bytes, and
-// no page that a server has sent in its place ("<"). Above PLT_MOST_TEXT_BYTES: PLT_ERR_UNPACKED_TOO_LARGE.
+// Whether a text file, or the configuration text of an archive, is a text: not empty, without zero bytes, with
+// lines that end as they should, and no page that a server has sent in its place ("<"). Above PLT_MOST_TEXT_BYTES: PLT_ERR_UNPACKED_TOO_LARGE.
 uint32_t PLT_CheckText(const char *szFile);
 
 // Whether the texts in two archives differ at most in lines that begin with "!" or "#".

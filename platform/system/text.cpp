@@ -70,17 +70,23 @@ uint32_t PLT_CheckText(const char *szFile)
 {
     char cFirst = '\0'; // behind blanks and ends of lines
     size_t ulRead = 0;
+    bool bCarriageReturns = false, bLines = false;
     auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
         if ((ulRead += ulLen) > PLT_MOST_TEXT_BYTES)
             return PLT_ERR_UNPACKED_TOO_LARGE;
         for (size_t i = 0; i < ulLen && (!cFirst || isspace(static_cast<uint8_t>(cFirst))); i++)
             cFirst = pcData[i];
+        bCarriageReturns = bCarriageReturns || memchr(pcData, '\r', ulLen);
+        bLines = bLines || memchr(pcData, '\n', ulLen);
         return cFirst == '<' || memchr(pcData, '\0', ulLen) ? PLT_ERR_ARGUMENT : PLT_OK;
     };
     if (!szFile)
         return PLT_ERR_NULL;
     const uint32_t uiRet = ReadText(szFile, Look);
-    return uiRet || (cFirst && !isspace(static_cast<uint8_t>(cFirst))) ? uiRet : PLT_ERR_ARGUMENT;
+    if (uiRet)
+        return uiRet;
+    const bool bEmpty = !cFirst || isspace(static_cast<uint8_t>(cFirst));
+    return bEmpty || (bCarriageReturns && !bLines) ? PLT_ERR_ARGUMENT : PLT_OK;
 }
 
 uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize)

@@ -111,7 +111,7 @@ TEST_F(RollbackScenario, ABoardWithoutCheckpointsGetsItsFirstBeforeAFileIsTaken)
     CFG_SetVsSaveCkpSw(0, 0, Local());
     CFG_ClearAllCkpList(Local());
     User user(*this);
-    std::ofstream(Real("home/mine.cfg")) << "port port6 mtu 4000\r\n";
+    std::ofstream(Real("home/mine.cfg")) << "\xEF\xBB\xBFport port6 mtu 4000\r\n"; // as some editors write
     const std::string before = Running();
     EXPECT_EQ(Rollback(user, {.file = "mine.cfg"}), 0u);
     EXPECT_THAT(Running(), HasSubstr("port port6 mtu 4000"));

@@ -212,6 +212,7 @@ TEST_F(Archive, OnlyTheTextOfAConfigurationPassesForOne)
 {
     const std::pair<std::string, uint32_t> cases[] = {{"port port1\n", 0},
                                                       {"\n \r\n", INVALID},
+                                                      {"port port1\rport port2\r", INVALID},
                                                       {"<html>", INVALID},
                                                       {std::string("port\0x", 6), INVALID},
                                                       {std::string(PLT_MOST_TEXT_BYTES + 1, 'a'), TOO_LARGE}};
