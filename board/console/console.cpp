@@ -237,8 +237,8 @@ void Console::RunAnew()
 
 void Console::Dismiss()
 {
-    const std::string changes = HasChanges() ? "These changes were not committed:\n" + Changes() : "";
-    Write("The board ends.\n" + changes);
+    const std::string changes = Changes();
+    Write("The board ends.\n" + (changes.empty() ? "" : "These changes were not committed:\n" + changes));
     sink(Packet::LEAVE, "0");
     isLeaving = true;
 }
@@ -309,7 +309,7 @@ void Console::TellOfLostSession()
         vs = 0;
 }
 
-bool Console::HasChanges() const
+bool Console::HasEdits() const
 {
     return session.Id() != CFG_SESSION_NONE && DEP_SessionGetAtomNum(session.Id());
 }
@@ -317,7 +317,7 @@ bool Console::HasChanges() const
 std::string Console::Changes() const
 {
     std::string text;
-    if (const Configuration mine = ViewOf(session.Id()); mine.cdb != PLT_DB_NONE)
+    if (const Configuration mine = ViewOf(session.Id()); HasEdits() && mine.cdb != PLT_DB_NONE)
         WriteDifference(
             mine.Committed(), mine, [&](const std::string &line) { text += line + "\n"; }, Secrets::Hidden);
     return text;
@@ -328,7 +328,7 @@ std::string Console::Prompt() const
 {
     if (!IsActive())
         return "standby> ";
-    return std::string(vs ? DEP_VsNameGet(0, vs) : "") + (HasChanges() ? "*> " : "> ");
+    return std::string(vs ? DEP_VsNameGet(0, vs) : "") + (HasEdits() ? "*> " : "> ");
 }
 
 std::string Console::ChoicesAfter(std::string_view line) const
@@ -401,9 +401,9 @@ Task<uint32_t> Console::Run()
     if (failed && !person.isAtTerminal)
         Print("that was line %zu; nothing behind it was done\n", lineNumber);
     std::string lastWords = failed ? "1" : "0";
-    if (HasChanges()) {
+    if (const std::string changes = Changes(); !changes.empty()) {
         std::string &words = isGone ? board.lost : lastWords;
-        words += person.name + "'s changes were not committed:\n" + Changes();
+        words += person.name + "'s changes were not committed:\n" + changes;
     }
     if (session.Id() != CFG_SESSION_NONE)
         co_await session.End();
@@ -485,7 +485,7 @@ Task<uint32_t> Console::Open()
 
 bool Console::MayLeave() const
 {
-    if (!person.isAtTerminal || !HasChanges())
+    if (!person.isAtTerminal || Changes().empty())
         return true;
     Write("there are changes: commit or discard them first\n");
     return false;
@@ -569,7 +569,7 @@ Task<uint32_t> Console::Enter(std::string name)
         co_return CFG_ERR_LRVR_NOT_EXSIT;
     }
     if (session.Id() != CFG_SESSION_NONE) {
-        if (HasChanges()) {
+        if (!Changes().empty()) {
             Write("there are changes: commit or discard them first\n");
             co_return CFG_ERR_SYSTEM_BUSY;
         }
@@ -622,7 +622,7 @@ Task<uint32_t> Console::Display(std::string text)
         object ? WriteObject(running, object->row.View(), [&](const std::string &line) { shown += line + "\n"; })
                : co_await session.Display(shown, which);
     std::erase(shown, '\r');
-    if (result && which == CFG_BUILDRUN_NEXT_STARTUP && NextStartupFile().empty())
+    if (result && which == CFG_BUILDRUN_NEXT_STARTUP && NextStartupFile(VsOf(session.Id())).empty())
         Write("nothing is saved for the next start\n");
     else if (result)
         Print("%s\n", TextOf(result).c_str());
@@ -655,7 +655,7 @@ bool Console::NameTrial(Session::CommitWish &wish, bool isAbort) const
     if (!trial)
         return true;
     wish.persistId = TRIAL_OF_CONSOLES;
-    if (wish.persistId == trial->szPersistId && (isAbort || trial->usSessionId == session.Id() || !HasChanges()))
+    if (wish.persistId == trial->szPersistId && (isAbort || trial->usSessionId == session.Id() || !HasEdits()))
         return true;
     const CFG_SESSION_CB *owner = DEP_GetSessionCB(trial->usSessionId);
     Print("%s: %s\n", owner ? reinterpret_cast<const char *>(owner->aucUserName) : "somebody",

@@ -81,8 +81,8 @@ private:
     bool IsSessionOver() const;
     bool IsSystemGone() const;
     void TellOfLostSession();
-    bool HasChanges() const;
-    std::string Changes() const; // uncommitted ones, as text
+    bool HasEdits() const;       // uncommitted ones, which may change nothing together
+    std::string Changes() const; // what they change, as text
     std::string Prompt() const;
     std::vector<Choice> Choices(const std::vector<std::string> &words) const;
     bool MayLeave() const;

@@ -228,6 +228,9 @@ TEST_F(Service, HasSeveralPeopleWhoMeetEachOther)
                 testing::AllOf(testing::StartsWith("port port1 mtu 3000\n"), HasSubstr("must be an address")));
     EXPECT_THAT(Person(folder, "carl").greeting,
                 HasSubstr("bert's changes were not committed:\nport port1 mtu 3001\n"));
+    EXPECT_EQ(anna.Say("port more"), "*> ");
+    EXPECT_EQ(anna.Say("undo port more"), "*> ");
+    EXPECT_EQ(anna.Say("exit"), "0") << "there is nothing to commit";
     EXPECT_EQ(End(), 0);
 }
 
