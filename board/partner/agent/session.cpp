@@ -427,12 +427,11 @@ Task<std::string> Session::NameHolder(const Reply &refusal)
     for (const std::string &record : records) {
         CFG_SSN_DISP_REC row{};
         record.copy(reinterpret_cast<char *>(&row), sizeof row);
-        const std::string number = std::to_string(row.usSessionId); // stands for a line that has no name
-        const std::string line = !holder.empty() ? holder : *row.szLine ? row.szLine : number;
+        const std::string number = std::to_string(row.usSessionId), session = "session " + number;
         const bool isHolder = holder.empty() ? row.usSessionId != id && strcmp(row.szLockDesc, "-") != 0
-                                             : line == row.szLine || line == number || line == "session " + number;
+                                             : holder == row.szLine || holder == number || holder == session;
         if (isHolder)
-            co_return std::string(row.szUserName) + (line == number ? " (session " : " (") + line + ")";
+            co_return std::string(row.szUserName) + " (" + (*row.szLine ? row.szLine : session) + ")";
     }
     co_return holder;
 }
