@@ -45,4 +45,9 @@ TEST(Sequences, Files)
     TryAll(FilesWorld(), KNOWN);
 }
 
+TEST(Sequences, Consoles)
+{
+    TryAll(ConsolesWorld(), {});
+}
+
 } // namespace

@@ -7,3 +7,4 @@ World OneBoardWorld();
 World TwoBoardsWorld();
 World UsersWorld();
 World FilesWorld();
+World ConsolesWorld();

@@ -32,6 +32,7 @@ struct Walk {
     std::unordered_map<uint16_t, const MIM_CLASS_INFO *> classes;
     std::unordered_map<uint32_t, std::set<uint32_t>> deleted; // indexes, by class
     std::set<uint32_t> deletedSystems;                        // virtual ones
+    std::unordered_map<uint32_t, bool> systems;               // whether they are there
 };
 
 bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
@@ -55,15 +56,29 @@ const MIM_FIELD_INFO *LostReference(const Configuration &where, model::Row row)
     return lost == fields.end() ? nullptr : &*lost;
 }
 
-// A new row refers to nothing that somebody else has deleted meanwhile, and its values are such as it may have.
-uint32_t CheckRow(const Configuration &candidate, model::Row row, std::string &why)
+bool HasSystemOf(model::Row row, Walk &walk)
 {
-    if (const MIM_FIELD_INFO *lost = LostReference(candidate, row)) {
-        why = NameOf(row, candidate) + ": its " + lost->acName + " is not there any more";
+    if (!row.Vs() || !IsOfProduct(row.Class().uiCid))
+        return true;
+    const auto [known, isNew] = walk.systems.try_emplace(row.Vs());
+    if (isNew) {
+        CMF_VS_CONTAINER *container = nullptr;
+        known->second = CMF_GetVsContainerByVrId(walk.where.cdb, walk.where.db, row.Vs(), &container) == CFG_OK;
+        QEB_Free_F(container, __FILE__, __LINE__);
+    }
+    return known->second;
+}
+
+// A new row needs nothing that somebody else has deleted meanwhile, and its values are such as it may have.
+uint32_t CheckRow(model::Row row, Walk &walk)
+{
+    const MIM_FIELD_INFO *lost = LostReference(walk.where, row);
+    if (lost || !HasSystemOf(row, walk)) {
+        *walk.why = NameOf(row, walk.where) + ": its " + (lost ? lost->acName : "virtual system") + " is not there";
         return CFG_ERR_RECORD_NOT_EXIST;
     }
-    why = ObjectionTo(row, candidate);
-    return why.empty() ? CFG_OK : CFG_ERR_PARA_INVALID;
+    *walk.why = ObjectionTo(row, walk.where);
+    return walk.why->empty() ? CFG_OK : CFG_ERR_PARA_INVALID;
 }
 
 uint32_t CheckChange(const PLT_CHANGE *change, void *context)
@@ -81,7 +96,7 @@ uint32_t CheckChange(const PLT_CHANGE *change, void *context)
                 walk.deletedSystems.insert(model::Load<CMF_VS_CONTAINER>(old.Values().data()).uiVsId);
         }
     }
-    return change->pucNew ? CheckRow(walk.where, model::Row(*info, change->pucNew), *walk.why) : CFG_OK;
+    return change->pucNew ? CheckRow(model::Row(*info, change->pucNew), walk) : CFG_OK;
 }
 
 // The edit that deletes a virtual system deletes all that it has by then. What its users have committed since would
