@@ -100,6 +100,11 @@ struct CFG_MSVERIFY_CB {
     uint32_t recIndex;  // of that table
     uint16_t *pusTblId; // owned
 
+    // On both boards: the codes of one table, as long as its records go in one message after the other
+    uint32_t uiCodesDbId;
+    uint16_t usCodesTblId;
+    CMF_DB_TBLCRC stCodes; // owns them
+
     // Files
     uint32_t uiIncreBeginPoint;
     uint32_t uiIncreEndPoint;

@@ -31,13 +31,16 @@ template <class T> T *BlockOf(DMS_MSG *pstMsg)
     return reinterpret_cast<T *>(CfgiHead(pstMsg) + 1);
 }
 
-// Owns the codes of a table.
-struct TableCodes : CFG_MSVERIFY_TBL_CRC {
-    TableCodes() : CFG_MSVERIFY_TBL_CRC{} {}
-    TableCodes(const TableCodes &) = delete;
-    TableCodes &operator=(const TableCodes &) = delete;
-    ~TableCodes() { CFG_MsVerify_FreeTblCRC(this); }
-};
+// The codes of a table for a message whose records begin with that one.
+uint32_t GetCodes(CFG_MSVERIFY_CB &stCb, uint32_t uiDbId, uint16_t usTblId, uint32_t uiRecord, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiRecord && stCb.stCodes.pusRecCrc && stCb.uiCodesDbId == uiDbId && stCb.usCodesTblId == usTblId)
+        return CFG_OK;
+    CFG_MsVerify_FreeTblCRC(&stCb.stCodes);
+    stCb.uiCodesDbId = uiDbId;
+    stCb.usCodesTblId = usTblId;
+    return CFG_MsVerify_MakeTblCRC(pstLocal, uiDbId, usTblId, &stCb.stCodes);
+}
 
 // The master's data hold no record for a stage that could not start: the run's end tells.
 uint32_t StageFailed(uint32_t uiRet, const char *szItem, CFG_MSVERIFY_CB &stCb)
@@ -209,6 +212,7 @@ void CFG_MsVerify_FreeTblIdBuf(CFG_MSVERIFY_CB *pstCb)
 {
     FreeBlock(pstCb->pusTblId);
     pstCb->pusTblId = nullptr;
+    CFG_MsVerify_FreeTblCRC(&pstCb->stCodes);
     pstCb->tblNum = pstCb->tableIndex = pstCb->recIndex = 0;
     pstCb->uiDbId = CFG_DB_NONE;
 }
@@ -383,12 +387,11 @@ uint32_t CFG_MsVerify_UpdateAndSendDBVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSV
     const uint32_t uiTables = std::min(pstCb->tblNum - pstCb->tableIndex, CFG_MSVERIFY_MAX_TBL_NUM);
     uint32_t uiRet = CFG_OK;
     for (uint32_t i = 0; i < uiTables && !uiRet; ++i) {
-        TableCodes stCodes;
-        if ((uiRet = CFG_MsVerify_MakeTblCRC(pstLocal, pstCb->uiDbId, pstCb->pusTblId[pstCb->tableIndex], &stCodes))) {
+        if ((uiRet = GetCodes(*pstCb, pstCb->uiDbId, pstCb->pusTblId[pstCb->tableIndex], pstCb->recIndex, pstLocal))) {
             CFG_DEBUG("[MSVERIFY]Make crc fail");
             break;
         }
-        uiRet = CFG_MsVerify_AddTblCRCToMsg(&stCodes, pstCb, pstReq);
+        uiRet = CFG_MsVerify_AddTblCRCToMsg(&pstCb->stCodes, pstCb, pstReq);
         CFG_DEBUG("[MSVERIFY]Table check table loop[%u], index[%u]", i, pstCb->tableIndex);
     }
     if (uiRet && uiRet != CFG_ERR_OVER_MAX_COND) {
@@ -648,7 +651,6 @@ uint32_t CFG_MsVerify_SlaveVerifyTable(CFG_LOCAL_DATA *pstLocal, uint32_t uiDbTy
     uint32_t uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = DatabaseOf(uiDbType, &uiDbId, pstLocal))
         return uiRet;
-    TableCodes stCodes;
     if (CMF_DB_TBLINFO stInfo{}; CMF_TPC_GetTblInfo(CFG_DB_NONE, uiDbId, pstEntry->TblID, &stInfo) == PLT_DB_NO_TABLE) {
         *pusFailTblId = pstEntry->TblID;
         *puiCode = uiDbType == CFG_MSVERIFY_DB_MASTER ? CFG_MSVERIFY_MASTER_TABLE : CFG_MSVERIFY_RDB_TABLE;
@@ -656,8 +658,10 @@ uint32_t CFG_MsVerify_SlaveVerifyTable(CFG_LOCAL_DATA *pstLocal, uint32_t uiDbTy
                  pstEntry->TblID);
         return CFG_OK;
     }
-    if (uint32_t uiRet = CFG_MsVerify_MakeTblCRC(pstLocal, uiDbId, pstEntry->TblID, &stCodes))
+    CFG_MSVERIFY_CB &stCb = *pstLocal->pstMsVerify;
+    if (uint32_t uiRet = GetCodes(stCb, uiDbId, pstEntry->TblID, pstEntry->RecordOffset, pstLocal))
         return uiRet;
+    const CFG_MSVERIFY_TBL_CRC &stCodes = stCb.stCodes;
     uint32_t uiRet = CFG_MsVerify_SlaveVerifyTableCRC(pstLocal, uiDbType, pstEntry, &stCodes, pusFailTblId, puiCode);
     if (!uiRet && !*puiCode)
         uiRet = CFG_MsVerify_SlaveVerifyRecordsCRC(pstLocal, uiDbType, pstEntry, &stCodes, pusFailTblId, puiCode);

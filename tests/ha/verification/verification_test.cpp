@@ -92,6 +92,10 @@ TEST_F(Verification, BoardsThatFollowEachOtherAreEqual)
 
 TEST_F(Verification, ADifferingTableAndADifferingFileAreHealed)
 {
+    std::string ports; // more than one message has room for
+    for (int i = 0; i < 16000; ++i)
+        ports += "port many" + std::to_string(i) + "\n";
+    ASSERT_EQ(board::TextLoader(board::Running().db).Load(ports), 0u);
     ChangeOwnDatabase();
     BreakStandbysFile();
     ASSERT_FALSE(Alike());
