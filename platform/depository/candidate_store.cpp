@@ -108,24 +108,18 @@ void AtomFree::operator()(DEP_ATOM_CB *atom) const
 
 void AtomIndex::Add(uint32_t owner, uint32_t atom)
 {
-    std::set<uint32_t> &atoms = owners_[owner];
-    atoms.insert(atoms.end(), atom);
+    entries_.emplace_hint(entries_.end(), owner, atom);
 }
 
 void AtomIndex::Remove(uint32_t owner, uint32_t atom)
 {
-    auto found = owners_.find(owner);
-    if (found != owners_.end() && found->second.erase(atom) && found->second.empty())
-        owners_.erase(found);
+    entries_.erase({owner, atom});
 }
 
 uint32_t AtomIndex::Before(uint32_t owner, uint32_t atom) const
 {
-    auto found = owners_.find(owner);
-    if (found == owners_.end())
-        return NONE;
-    auto place = found->second.lower_bound(atom);
-    return place == found->second.begin() ? NONE : *std::prev(place);
+    const auto place = entries_.lower_bound({owner, atom});
+    return place == entries_.begin() || std::prev(place)->first != owner ? NONE : std::prev(place)->second;
 }
 
 std::vector<DEP_ATOM_CB *> AtomTable::OfRecord(uint32_t mergeId) const

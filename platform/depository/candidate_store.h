@@ -83,13 +83,13 @@ class AtomIndex
 public:
     void Add(uint32_t owner, uint32_t atom);
     void Remove(uint32_t owner, uint32_t atom);
-    void Clear() { owners_.clear(); }
-    bool Has(uint32_t owner) const { return owners_.contains(owner); }
+    void Clear() { entries_.clear(); }
+    bool Has(uint32_t owner) const { return Before(owner, UINT32_MAX) != UINT32_MAX; }
     // The nearest one below the number given; 0xFFFFFFFF for none.
     uint32_t Before(uint32_t owner, uint32_t atom) const;
 
 private:
-    std::unordered_map<uint32_t, std::set<uint32_t>> owners_;
+    std::set<std::pair<uint32_t, uint32_t>> entries_;
 };
 
 class AtomTable

@@ -44,14 +44,21 @@ constexpr Limit WILL_OVERFLOW = {&DEP_LIB::uiWarnAtomCount, 1, SCENE_WILL_OVERFL
                                  "Willoverflow"};
 constexpr Limit OVERFLOW_NOW = {&DEP_LIB::uiMaxAtomCount, 0, SCENE_OVERFLOW, CFG_PADS_EDIT_ATOM_LIMIT, "overflow"};
 
-bool IsReached(const Limit &stLimit, uint32_t uiAtomNum, uint32_t uiRate1, uint32_t uiRate2, uint32_t uiThreshold)
+// Whether there are enough changes for the use of memory to count.
+bool HasEnough(const Limit &stLimit, uint32_t uiAtomNum)
 {
     if (!g_pstDepLib || KEL_MutexLock(g_pstDepLib->hMutex))
         return false;
-    bool bReached = (uiAtomNum + stLimit.uiLess >= g_pstDepLib->*stLimit.puiCount &&
-                     (uiRate1 > uiThreshold || uiRate2 > uiThreshold)) ||
-                    DEP_IsStubTestScene(stLimit.uiScene);
+    const bool bEnough =
+        uiAtomNum + stLimit.uiLess >= g_pstDepLib->*stLimit.puiCount || DEP_IsStubTestScene(stLimit.uiScene);
     PLT_MutexUnlock(g_pstDepLib->hMutex);
+    return bEnough;
+}
+
+bool IsReached(const Limit &stLimit, uint32_t uiAtomNum, uint32_t uiRate1, uint32_t uiRate2, uint32_t uiThreshold)
+{
+    const bool bReached = HasEnough(stLimit, uiAtomNum) &&
+                          (uiRate1 > uiThreshold || uiRate2 > uiThreshold || DEP_IsStubTestScene(stLimit.uiScene));
     if (!bReached)
         return false;
     Note(stLimit.szItem, uiRate1);
@@ -150,6 +157,8 @@ bool CFG_SessionIsOverflow(uint16_t usSessionId, void **ppvItem, CFG_LOCAL_DATA 
     if (uiMaxNum && uiAtomNum > uiMaxNum)
         return true;
     FreeBlock(std::exchange(*ppvItem, nullptr));
+    if (!HasEnough(WILL_OVERFLOW, uiAtomNum) && !HasEnough(OVERFLOW_NOW, uiAtomNum))
+        return false; // each edit comes here, and the figures of memory take long
     if (uint32_t uiRet = DEP_GetMemRate(&uiRate1, &uiRate2))
         return Log(uiRet);
     Thresholds stMemory = MemoryThresholds(pstLocal);
