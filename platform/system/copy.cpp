@@ -95,7 +95,12 @@ plt::Replacement::Replacement(std::string target, uint32_t uiMode)
             return;
         }
         flock(m_iFd, LOCK_EX);
-    } while (fstat(m_iFd, &held) != 0 || stat(m_new.c_str(), &named) != 0 || held.st_ino != named.st_ino);
+        named.st_ino = 0;
+        if (fstat(m_iFd, &held) != 0 || (stat(m_new.c_str(), &named) != 0 && errno != ENOENT)) {
+            m_uiRet = CodeOf(errno);
+            return;
+        }
+    } while (held.st_ino != named.st_ino);
     if (ftruncate(m_iFd, 0) != 0 || fchmod(m_iFd, uiMode) != 0)
         m_uiRet = CodeOf(errno);
 }

@@ -66,6 +66,8 @@ constexpr Call CALLS[] = {
     BY_FILE(pread64, READS, 0),
     BY_FILE(readv, READS, 0),
     BY_FILE(getdents64, READS, 0),
+    BY_PATH(newfstatat, READS, 0, 1, false),
+    BY_PATH(access, READS, -1, 0, false),
     BY_FILE(write, WRITES, 0),
     BY_FILE(pwrite64, WRITES, 0),
     BY_FILE(writev, WRITES, 0),
