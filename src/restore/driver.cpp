@@ -1,5 +1,6 @@
 #include "restore/driver.h"
 
+#include "file/save/own_save.h"
 #include "file/startup/boot_startup.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -69,6 +70,7 @@ uint32_t RestoreConfiguration(CFG_LOCAL_DATA *pstLocal)
 uint32_t CheckRunningDatabase(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_UpdateLrConfigIDAfterRestore(0, pstLocal);
+    UpdateChoiceOnStart(0, false, pstLocal);
     uint32_t uiRdbId = CFG_DB_NONE;
     return CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal);
 }

@@ -9,6 +9,7 @@
 #include "restore/database/adaptation_file.h"
 #include "restore/source/chain.h"
 #include "saved_board.h"
+#include "tests/fixture/server.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -242,6 +243,44 @@ TEST_F(StartupFile, ASaveBesideItDoesNotCostTheFirstCommitAfterAChoice)
         }
         ExpectAfterRestart(Running());
     }
+}
+
+// Whoever has written it can mend it. Commits are kept beside it.
+TEST_F(StartupFile, AChosenTextThatCannotBeReplayedInFullIsNotWrittenOver)
+{
+    constexpr uint32_t HOUR_MS = 3600000;
+    Settle("mine.cfg");
+    std::ofstream(Real("home/hand.cfg")) << "#\nport kept\nprot mistyped\n#\n";
+    EXPECT_EQ(Choose("hand.cfg"), DEP_HMAC_NONE);
+    const std::string text = ContentOf(Real("home/hand.cfg"));
+    Restart();
+    EXPECT_FALSE(board::ReportOfStart().isClean);
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    Commit("autosave 0 cyclic 1 interval 10 cpu 100");
+    PLT_Advance(HOUR_MS);
+    Commit("port later");
+    EXPECT_EQ(ContentOf(Real("home/hand.cfg")), text);
+    const std::string before = Running();
+    Restart();
+    EXPECT_EQ(Running(), before);
+}
+
+// The board starts empty, and has nothing to put a database beside.
+TEST_P(EachKind, CommitsAfterAStartWithoutADamagedFileAreKept)
+{
+    Settle(mine);
+    ShutDown();
+    for (const std::string place : {"/qebv8/os/run/home/", "/qebv8/os/runbak/home/"}) {
+        const std::string file = folder + place + mine;
+        EXPECT_FALSE(ContentOf(file).empty());
+        std::ofstream(file) << std::string(300, '\0');
+    }
+    Start();
+    EXPECT_FALSE(board::ReportOfStart().isClean);
+    Commit("port later");
+    const std::string before = Running();
+    Restart();
+    EXPECT_EQ(Running(), before);
 }
 
 // The policy says whether a save has a text at all.

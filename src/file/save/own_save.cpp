@@ -27,6 +27,7 @@
 #include "platform/model/point.h"
 #include "platform/system/startup.h"
 #include "query/action.h"
+#include "restore/source/chain.h"
 #include "vs/description.h"
 
 namespace
@@ -133,14 +134,19 @@ bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && PLT_IsDbSavedAlone(szPath);
 }
 
-void UpdateChoiceOnStart(bool bFromText, CFG_LOCAL_DATA *pstLocal)
+void UpdateChoiceOnStart(uint32_t uiVrID, bool bReplayed, CFG_LOCAL_DATA *pstLocal)
 {
-    // An upgrade starts from a database of its own, unless a file was chosen and nobody has committed since.
-    const bool bOfUpgrade = IsUpgrading(pstLocal) || RPM_IsOnIssuStat();
-    const Choice enChoice = ChoiceOf(0, pstLocal);
-    if (enChoice != Choice::DELETED &&
-        (bFromText || enChoice == Choice::CHOSEN || (!IsStartedBesideFile(pstLocal) && !bOfUpgrade)))
-        SetChoice(0, Choice::NONE, pstLocal);
+    const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal);
+    if (!pstVrCb || (!bReplayed && pstVrCb->LsState == CFG_LS_BUILDRUN)) // the replay is still to come
+        return;
+    const uint8_t ucResult = pstVrCb->stRecover.ucResult;
+    const bool bTaken = IsDatabaseType(pstVrCb->uiRestoreType) || ucResult == CFG_RECOVER_OK ||
+                        ucResult == CFG_RECOVER_NONE; // no file was chosen
+    // Commits behind a choice come from a database beside the file, or from that of an upgrade.
+    const Choice enChoice = ChoiceOf(uiVrID, pstLocal);
+    const bool bCommits = !bReplayed && (IsStartedBesideFile(pstLocal) || IsUpgrading(pstLocal) || RPM_IsOnIssuStat());
+    if (bTaken && (enChoice == Choice::CHOSEN || (enChoice == Choice::COMMITTED && !bCommits)))
+        SetChoice(uiVrID, Choice::NONE, pstLocal);
 }
 
 void UpdateChoiceOnCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal)

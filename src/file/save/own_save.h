@@ -13,6 +13,7 @@
 //     that are there already; confirmed trial          NONE        COMMITTED   COMMITTED
 //   save into the startup file                         NONE        NONE        NONE
 //   start that takes the startup file                  NONE        NONE        NONE
+//   start that cannot read all of that file            as it was
 //   start from a database saved beside that file       NONE        -           COMMITTED
 //   start from the database of an upgrade              NONE        -           COMMITTED
 //   take-over, fill of a standby                       as it was
@@ -46,7 +47,8 @@ void SetChoice(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal);
 void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
 // Whether this start loads a database that was saved beside the startup file later than the file.
 bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal);
-void UpdateChoiceOnStart(bool bFromText, CFG_LOCAL_DATA *pstLocal);
+// The start has restored the domain, or has ended the replay of its text.
+void UpdateChoiceOnStart(uint32_t uiVrID, bool bReplayed, CFG_LOCAL_DATA *pstLocal);
 // For products whose commits leave no points, on both boards. On other products NoteCommitsToSave does this.
 void UpdateChoiceOnCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal);
 

@@ -239,8 +239,6 @@ uint32_t CFG_UpdateLrConfigIDAfterRestore(uint32_t uiBuildrun, CFG_LOCAL_DATA *p
     if (uint32_t uiDbId = CFG_DB_NONE; CFG_GetRDBID(uiLrID, 0, &uiDbId, pstLocal) == CFG_OK)
         Report(CFG_UpdateDBPrivInfo(uiLrID, 0, uiId, uiDbId, pstLocal), "UpdateDBPriv");
 
-    UpdateChoiceOnStart(uiBuildrun, pstLocal);
-
     char szStartup[CFG_PATH_LEN] = "";
     uiRet = CFG_GetNextStartupFile(uiLrID, 0, szStartup, pstLocal);
     if (uiRet)
@@ -279,8 +277,7 @@ uint32_t CFG_InitVsAllConfigIDAfterBuildrunRestore(uint32_t uiLrID, uint32_t uiV
 {
     if (uiVrID == 0)
         Report(CFG_UpdateLrConfigIDAfterRestore(1, pstLocal), "UpdateLrConfig");
-    else
-        SetChoice(uiVrID, Choice::NONE, pstLocal);
+    UpdateChoiceOnStart(uiVrID, true, pstLocal);
     DEP_VsUserConfigIDSet(uiLrID, uiVrID, 1);
     DEP_VsConfigIDSet(uiLrID, uiVrID, 1);
     DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, 1);

@@ -129,9 +129,9 @@ uint32_t CFG_ProcBuildrunRestoreEndForLs(uint32_t uiLrID, uint32_t uiVrID, uint3
                                          const CFG_BUILDRUN_REPORT *pstReport, CFG_VR_CTRL_CB *pstVrCb,
                                          CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_InitVsAllConfigIDAfterBuildrunRestore(uiLrID, uiVrID, pstLocal);
     const bool bLacksCommits = pstVrCb->stRecover.ucResult == CFG_RECOVER_WARNING; // however good the text is
     CFG_SetVsRecoverRst(uiLrID, uiVrID, uiResult == CFG_OK && bLacksCommits ? CFG_RECOVER_WARNING : uiResult, pstLocal);
+    CFG_InitVsAllConfigIDAfterBuildrunRestore(uiLrID, uiVrID, pstLocal);
     SetPointsAside("buildrun restore", pstLocal);
     CFG_BuildrunRestoreEndAlarmProc(0, pstReport->uiNeed2nd, uiLrID, uiVrID, pstLocal);
     CFG_BuildrunRestoreEndDelTempMiniSystemDir(0, pstReport->uiNeed2nd, pstVrCb, pstLocal);

@@ -68,11 +68,6 @@ namespace
 constexpr uint32_t LOG_BACKUP_START = 0x08151043;
 constexpr uint32_t REBOOT_ROLLBACK = 0x06010017;
 
-bool IsDatabaseType(uint32_t uiType)
-{
-    return uiType == CFG_RESTORE_FROM_RELDB || uiType == CFG_RESTORE_FROM_DB || uiType == CFG_RESTORE_FROM_DATDB;
-}
-
 // ---- Begin ---------------------------------------------------------------------------------
 
 void ChooseStartupFile(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)

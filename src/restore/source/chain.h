@@ -63,6 +63,11 @@ inline bool IsTextType(uint32_t uiType)
     return uiType == CFG_RESTORE_FROM_CFG2DB || uiType == CFG_RESTORE_FROM_DATTEXT || uiType == CFG_RESTORE_FROM_TEXT;
 }
 
+inline bool IsDatabaseType(uint32_t uiType)
+{
+    return uiType == CFG_RESTORE_FROM_RELDB || uiType == CFG_RESTORE_FROM_DB || uiType == CFG_RESTORE_FROM_DATDB;
+}
+
 // How the board starts: CurrStartupPolicy of the local data. With "build-run" the command line
 // replays text after construction.
 enum CFG_STARTUP_POLICY : uint32_t {
