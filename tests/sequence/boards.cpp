@@ -1012,8 +1012,8 @@ void Boards::CheckStart()
         }
         EXPECT_TRUE(one->promised.contains(now) || (one->vs && !HasRed())) // the board's configuration has no red
             << (one->vs ? "red" : "the board") << " has" << Difference(*one->promised.begin(), now);
+        one->isChosen = one->isChosen && one->IsKept(); // else the start has taken that file
         one->Committed(now);
-        one->isChosen = false;
     }
 }
 
