@@ -119,11 +119,10 @@ TEST_P(EitherProduct, AUserLockKeepsTheEditsOfOthersOutAndNamesItsHolder)
     User holder(*this, Host().Line(), false, {.channel = CONSOLE_0, .user = "anna"});
     User twoStage(*this), oneStage(*this, true), person(*this, Host().Line());
     ASSERT_EQ(holder.Lock(), 0u);
-    const std::string before = Running(), session = "session " + std::to_string(holder.Id());
+    const std::string before = Running();
     for (User *other : {&twoStage, &oneStage, &person}) {
         EXPECT_EQ(other->Edit("port port1 mtu 1801"), CFG_ERR_OTHER_USER_LOCK);
-        EXPECT_EQ(Wait(other->Session().NameHolder(other->Reply())),
-                  "anna (" + (other == &person ? "CON 0" : session) + ")");
+        EXPECT_EQ(Wait(other->Session().NameHolder(other->Reply())), "anna (CON 0)");
         EXPECT_EQ(other->Commit(), 0u);
     }
     EXPECT_EQ(Running(), before);
