@@ -248,10 +248,8 @@ private:
     void Compare(const DMS_MSG &message)
     {
         uint16_t session = CMF_GetSessionID(&message);
-        Configuration candidate;
-        DEP_SessionGetDBID(session, &candidate.cdb, &candidate.db);
         std::string why;
-        uint32_t result = CheckCandidate(candidate, why);
+        uint32_t result = CheckCandidate(ViewOf(session), why);
         if (!why.empty())
             CMF_Diag(Id(), result, "A commit of %s is refused: %s.", UserOf(session).c_str(), why.c_str());
         if (!result)

@@ -7,6 +7,7 @@
 #include "board/language/objection.h"
 #include "cfg.h"
 #include "platform/model/system_class.h"
+#include "vs/description.h"
 
 namespace board
 {
@@ -27,12 +28,13 @@ struct Walk {
         uint32_t length = change.pucNew ? change.uiNewLen : change.uiOldLen;
         return found != classes.end() && model::RowFits(*found->second, length) ? found->second : nullptr;
     }
-    Configuration where;
+    Configuration where; // with all virtual systems: objects of one may refer to those of another
+    uint32_t owner = 0;  // who changes it
     std::string *why;
     std::unordered_map<uint16_t, const MIM_CLASS_INFO *> classes;
     std::unordered_map<uint32_t, std::set<uint32_t>> deleted; // indexes, by class
     std::set<uint32_t> deletedSystems;                        // virtual ones
-    std::unordered_map<uint32_t, bool> systems;               // whether they are there
+    std::unordered_map<uint32_t, std::string> systems;        // what speaks against a row of them
 };
 
 bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
@@ -56,28 +58,31 @@ const MIM_FIELD_INFO *LostReference(const Configuration &where, model::Row row)
     return lost == fields.end() ? nullptr : &*lost;
 }
 
-bool HasSystemOf(model::Row row, Walk &walk)
+// Somebody else may have deleted its virtual system since, or made one that has a configuration of its own.
+const std::string &ObjectionToSystemOf(model::Row row, Walk &walk)
 {
-    if (!row.Vs() || !IsOfProduct(row.Class().uiCid))
-        return true;
-    const auto [known, isNew] = walk.systems.try_emplace(row.Vs());
-    if (isNew) {
-        CMF_VS_CONTAINER *container = nullptr;
-        known->second = CMF_GetVsContainerByVrId(walk.where.cdb, walk.where.db, row.Vs(), &container) == CFG_OK;
-        QEB_Free_F(container, __FILE__, __LINE__);
-    }
+    const uint32_t vs = IsOfProduct(row.Class().uiCid) ? row.Vs() : 0;
+    const auto [known, isNew] = walk.systems.try_emplace(vs);
+    if (!vs || !isNew)
+        return known->second;
+    CMF_VS_CONTAINER *container = nullptr;
+    if (CMF_GetVsContainerByVrId(walk.where.cdb, walk.where.db, vs, &container))
+        known->second = ": its virtual system is not there";
+    else if (walk.owner != (container->uiMode == CFG_VS_MODE_DETACHED ? vs : 0))
+        known->second = ": its virtual system has a configuration of its own";
+    QEB_Free_F(container, __FILE__, __LINE__);
     return known->second;
 }
 
 // A new row needs nothing that somebody else has deleted meanwhile, and its values are such as it may have.
 uint32_t CheckRow(model::Row row, Walk &walk)
 {
-    const MIM_FIELD_INFO *lost = LostReference(walk.where, row);
-    if (lost || !HasSystemOf(row, walk)) {
-        *walk.why = NameOf(row, walk.where) + ": its " + (lost ? lost->acName : "virtual system") + " is not there";
+    std::string objection = ObjectionToSystemOf(row, walk);
+    if (const MIM_FIELD_INFO *lost = LostReference(walk.where, row))
+        objection = std::string(": its ") + lost->acName + " is not there";
+    *walk.why = objection.empty() ? ObjectionTo(row, walk.where) : NameOf(row, walk.where) + objection;
+    if (!objection.empty())
         return CFG_ERR_RECORD_NOT_EXIST;
-    }
-    *walk.why = ObjectionTo(row, walk.where);
     return walk.why->empty() ? CFG_OK : CFG_ERR_PARA_INVALID;
 }
 
@@ -159,7 +164,8 @@ uint32_t CheckCandidate(const Configuration &candidate, std::string &why)
     why.clear();
     if (candidate.cdb == PLT_DB_NONE)
         return CFG_OK;
-    Walk walk(candidate, &why);
+    Walk walk(candidate.Of(EVERY_VS), &why);
+    walk.owner = candidate.vs;
     const uint32_t result = PLT_StoreChanges(candidate.cdb, CheckChange, &walk);
     return result ? result : CheckDeleted(walk);
 }
