@@ -81,6 +81,12 @@ public:
             Changed(board, all);
     }
 
+    void SaveNoMore()
+    {
+        if (board.running.contains(SAVES_ITSELF))
+            Commit(board, "undo autosave 0");
+    }
+
     // ---- What else happens to files
 
     void DeleteFile(const std::string &file)
@@ -180,7 +186,7 @@ const Step STEPS[] = {
     {"delete:old.cfg", OfFiles([](Files &f) { f.DeleteFile("old.cfg"); })},
     {"delete:next", OfFiles([](Files &f) { f.DeleteFile(f.board.next); })},
     {"autosave:on", OfFiles([](Files &f) { f.Commit(f.board, f.SAVES_ITSELF); })},
-    {"autosave:off", OfFiles([](Files &f) { f.Commit(f.board, "undo autosave 0"); }), "autosave:on"},
+    {"autosave:off", OfFiles([](Files &f) { f.SaveNoMore(); }), "autosave:on"},
     {"hour", OfFiles([](Files &f) { f.Pass(61); })},
 };
 // Of the board's own steps those that meet files.
