@@ -5,6 +5,7 @@
 #include "file/local_backup/backup_check.h"
 #include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/point_base.h"
 #include "frame/state/auto_save_settings.h"
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
@@ -81,6 +82,23 @@ TEST_F(AutomaticSaveScenario, ADelayedSaveThatWasMissedIsMadeUpFor)
     EXPECT_THAT(Running(), HasSubstr("mtu 9200"));
     Pass(6 * MINUTE);
     EXPECT_THAT(Saved(), HasSubstr("mtu 9200"));
+}
+
+TEST_F(AutomaticSaveScenario, ADailySaveThatATrialKeepsOffFollowsIt)
+{
+    const QEB_SYSTIME night{.usYear = 2027, .ucMonth = 1, .ucDay = 5, .ucHour = 2, .ucMinute = 20};
+    PLT_SetWallClock(&night);
+    User user(*this);
+    Configure(user, "autosave 0 daily 1 hour 2 minute 30 cpu 100");
+    Pass(1000);
+    Configure(user, "port port1 mtu 9100");
+    EXPECT_EQ(user.Edit("port port1 descr tried"), 0u);
+    EXPECT_EQ(user.Commit({.kind = 3, .trialSeconds = 900}), 0u);
+    PLT_Advance(12 * MINUTE);
+    EXPECT_THAT(Saved(), Not(HasSubstr("mtu 9100")));
+    EXPECT_EQ(user.Commit({.kind = 2}), 0u);
+    PLT_Advance(2 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
 }
 
 TEST_F(AutomaticSaveScenario, DeletedSettingsSaveNothingUntilTheyAreMadeAgain)
@@ -166,6 +184,46 @@ INSTANTIATE_TEST_SUITE_P(Timers, ChangedSettings,
                                          Resetting{"", "daily 0", "daily 1 hour 12 minute 10", 6},
                                          Resetting{"", "daily 1 hour 12 minute 10", "minute 15", 11},
                                          Resetting{"", "daily 1 hour 12 minute 10", "daily 0", 0}));
+
+// ---- A product that saves nothing by itself for half an hour after a choice
+
+class CommitBehindAChoice : public AutomaticSaveScenario, public testing::WithParamInterface<const char *>
+{
+    std::string MoreModel() const override { return "row extpolicy 15=32 25=30 26=1"; }
+};
+
+// Other saves fall due meanwhile. They may not run either, and must not take its place.
+TEST_P(CommitBehindAChoice, IsKeptAsSoonAsASaveMayRun)
+{
+    constexpr uint32_t BEGINS[] = {1, 1}, ENDS[] = {1, 2};
+    const QEB_SYSTIME noon{.usYear = 2027, .ucMonth = 1, .ucDay = 1, .ucHour = 12};
+    PLT_SetWallClock(&noon);
+    User user(*this);
+    Configure(user, GetParam());
+    const auto Save = [&](const char *name) { EXPECT_EQ(Ask(user.Session().Save(name), MINUTE).result, 0u); };
+    const auto Choose = [&](const char *name) { EXPECT_EQ(Ask(user.Session().SetStartup(name), MINUTE).result, 0u); };
+    Save("old.cfg");
+    Configure(user, "port between");
+    Save("new.cfg");
+    Choose("new.cfg");
+    Choose("old.cfg");
+    Configure(user, "port kept");
+    PLT_Advance(20 * MINUTE);
+    EXPECT_FALSE(DoesNextStartContinue(Local()));
+    PLT_PostHa(PLT_HA_OVERLOAD, BEGINS, sizeof BEGINS);
+    PLT_Advance(40 * MINUTE);
+    EXPECT_FALSE(DoesNextStartContinue(Local()));
+    PLT_PostHa(PLT_HA_OVERLOAD, ENDS, sizeof ENDS);
+    PLT_Advance(2 * MINUTE);
+    EXPECT_TRUE(DoesNextStartContinue(Local()));
+    const std::string before = Running();
+    Restart();
+    EXPECT_EQ(Running(), before);
+}
+INSTANTIATE_TEST_SUITE_P(Beside, CommitBehindAChoice,
+                         testing::Values("port other", "autosave 0 daily 1 hour 12 minute 10 cpu 100",
+                                         "autosave 0 delayed 1 delay 5 cpu 100",
+                                         "localbackup 0 enabled 1 interval 1 hour 12 minute 10"));
 
 // ---- A product that looks after changes which nothing else keeps
 

@@ -102,6 +102,25 @@ TEST_F(Pair, ANewStandbyGetsTheDatabaseOfTheStartupFile)
     EXPECT_TRUE(aside(folder) == aside(other.Folder()));
 }
 
+// The fill keeps the board from saving what the trial has brought, but not for long.
+TEST_F(Pair, ATrialThatIsConfirmedWhileAStandbyIsFilledIsAnsweredSoon)
+{
+    constexpr uint32_t SOON_MS = 10000;
+    Do(Session().Save("old.cfg"));
+    EXPECT_EQ(user->Edit("port more"), 0u);
+    EXPECT_EQ(user->Commit(), 0u);
+    Do(Session().SetStartup("old.cfg"));
+    EXPECT_EQ(user->Edit("port tried"), 0u);
+    EXPECT_EQ(user->Commit({.kind = TRIAL, .trialSeconds = TRIAL_SECONDS}), 0u);
+    other.Start(folder);
+    StepUntil([this] { return IsBatchRunning(Local()->stBackupCb); });
+    EXPECT_EQ(Ask(Session().Commit(), SOON_MS).result, 0u);
+    const std::string before = Running();
+    user.reset();
+    StartThisAlone();
+    EXPECT_EQ(Running(), before);
+}
+
 TEST_F(Pair, BothKnowOfASaveThatGaveWayToACommitUntilItIsMadeUpFor)
 {
     const auto isPending = [&] { return Local()->stFile.stSaveRestore.uiPending != 0; };

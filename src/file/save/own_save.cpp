@@ -218,7 +218,7 @@ void SaveCommits(CFG_LOCAL_DATA *pstLocal)
     CFG_AUTOSAVE_CB &stAutoSave = BlockOfBoard(pstLocal);
     CFG_WAITING_COMMITS &stWaiting = pstLocal->stFile.stWaitingCommits;
     stWaiting.bSinceSave = !stAutoSave.bFinished; // a save that runs already may lack the commits
-    stWaiting.ucPause = PAUSE_TICKS;
+    stWaiting.ucPause = IsSaveBlockedForNow(pstLocal) ? 0 : PAUSE_TICKS;
     stAutoSave.uiSaveType = CFG_AUTOSAVE_START_ALL_VS;
     Report(CFG_StartAutoSaveMtnTrans(&stAutoSave, &CFG_SAVE_COMMITS, pstLocal), "SaveCommits");
 }
