@@ -208,15 +208,8 @@ uint32_t ReadTextFile(const std::string &path, std::string &text)
     }
     if (const InnerStartupFile inner(path.c_str()); inner.WasPacked() || inner.Result())
         return inner.Result() ? inner.Result() : ReadTextFile(inner.Path(), text);
-    std::vector<uint8_t> reader(SMP_GetZipCbSize());
-    uint32_t result = SMP_UnZipStart(reader.data(), path.c_str());
-    if (!result)
-        while (char next = static_cast<char>(SMP_GetCharFromZip(reader.data())))
-            text += next;
-    if (!result && PLT_IsZipDamaged(reader.data())) // half a configuration must not pass for a whole one
-        result = CFG_ERR_FILE_READ_FAILED;
-    SMP_UnZipEnd(reader.data());
-    return result;
+    const uint32_t result = PLT_ReadPackedText(path.c_str(), text);
+    return result == PLT_ERR_SYSTEM ? CFG_ERR_FILE_READ_FAILED : result; // half of it must not pass for a whole one
 }
 
 } // namespace board

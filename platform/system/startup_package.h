@@ -26,6 +26,9 @@ uint32_t PLT_ZipAgain(const char *szZip, const char *szNew, const char *szDir, c
 // lines that end as they should, and no page that a server has sent in its place ("<"). Above PLT_MOST_TEXT_BYTES: PLT_ERR_UNPACKED_TOO_LARGE.
 uint32_t PLT_CheckText(const char *szFile);
 
+// The first member of an archive, up to its first zero byte. After a failure the text may lack its end.
+uint32_t PLT_ReadPackedText(const char *szZip, std::string &text);
+
 // Whether the texts in two archives differ at most in lines that begin with "!" or "#".
 bool PLT_HoldSameCommands(const char *szZip, const char *szOther);
 

@@ -614,6 +614,17 @@ uint32_t PLT_TakeOut(const char *szZip, const char *szMember, const char *szDir)
                        : UnpackMember(archive.get(), static_cast<uint64_t>(llIndex), plt::RealPath(szDir), ullLeft);
 }
 
+uint32_t PLT_ReadPackedText(const char *szZip, std::string &text)
+{
+    text.clear();
+    const uint32_t uiRet = plt::ReadZipFirst(szZip, [&](const char *pcData, size_t ulLen) {
+        text.append(pcData, ulLen);
+        return PLT_OK;
+    });
+    text.resize(std::min(text.find('\0'), text.size()));
+    return uiRet;
+}
+
 uint32_t PLT_ZipAgain(const char *szZip, const char *szNew, const char *szDir, const std::vector<std::string> &changed,
                       const char *szComment)
 {
