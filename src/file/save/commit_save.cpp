@@ -132,9 +132,12 @@ void KeepUnchangedCommit(CFG_SESSION_CB *pstSession, CFG_COMMIT_CONTEXT *pstComm
 {
     const uint32_t uiVrID = pstSession->uiVrId;
     const bool bChosen = ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN || ChoiceOf(0, pstLocal) == Choice::CHOSEN;
-    if (!bChosen || !CFG_IsUserSession(pstSession) || IsTrial(pstCommit))
+    const bool bKept = !bChosen && (!SavesEachCommit(pstLocal->stPolicy) || DoesNextStartContinue(pstLocal));
+    if (bKept || !CFG_IsUserSession(pstSession) || IsTrial(pstCommit))
         return;
     CFG_TriggerSave4Commit(pstSession->uiLrId, uiVrID, pstSession, pstCommit, pstLocal);
+    if (!bChosen)
+        return;
     UpdateHeldFileOnCommit(uiVrID, pstLocal);
     TellStandbySavedFiles(uiVrID, "", pstLocal);
 }
