@@ -303,7 +303,8 @@ void Boards::ChooseNothing()
     Say("choose nothing", result);
     user.End();
     EXPECT_EQ(result != 0, board.next.empty());
-    Chosen(board, "");
+    if (!result)
+        Chosen(board, "");
 }
 
 void Boards::RollBack(System &system)
@@ -782,7 +783,7 @@ void Boards::Changed(System &system, const Text &now)
     }
     system.Committed(now);
     if (&system == &red)
-        board.promised = {board.running};
+        board.promised = {board.running}, board.isCommitted = true;
     TakeBoardsChoiceBack();
     Look();
     FollowOwnChoice(system); // what is committed from now on is not in that file
@@ -1012,7 +1013,7 @@ void Boards::CheckStart()
         }
         EXPECT_TRUE(one->promised.contains(now) || (one->vs && !HasRed())) // the board's configuration has no red
             << (one->vs ? "red" : "the board") << " has" << Difference(*one->promised.begin(), now);
-        one->isChosen = one->isChosen && one->IsKept(); // else the start has taken that file
+        one->isChosen = one->isChosen && one->isCommitted; // else the start has taken that file
         one->Committed(now);
     }
 }

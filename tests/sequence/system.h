@@ -17,6 +17,7 @@ struct System {
     std::map<std::string, Texts> files{}; // by name: what may have been saved there
     std::string next{};                   // the startup file
     bool isChosen = false;                // which is somebody's, and was not what ran: the board leaves it as it is
+    bool isCommitted = false;             // somebody has, since that choice
     Texts promised{};                     // one of these comes at the next start
     bool hasHistory = false;              // something can be rolled back
 
@@ -26,11 +27,13 @@ struct System {
     {
         promised = {running = now};
         ran.insert(now);
+        isCommitted = true;
     }
     void Chosen(const std::string &file)
     {
         promised = files[next = file];
         isChosen = !IsKept();
+        isCommitted = false;
     }
     bool IsKept() const { return promised.contains(running); }
 };
