@@ -27,6 +27,13 @@ namespace
 
 constexpr uint32_t DBMS_READY = 4;
 
+// What cannot be looked at is there: a start tells what is wrong with it, and nothing is put in its place.
+bool HasSoftware()
+{
+    std::error_code failed;
+    return std::filesystem::exists(SoftwareFolder() + "/master", failed) || failed;
+}
+
 // The key by which the system knows its own files is made when the first file is signed.
 uint32_t MakeKey(const std::string &folder)
 {
@@ -68,7 +75,7 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
 {
     if (PLT_BoardOpen(folder.c_str()))
         return CFG_ERR_PARA_INVALID;
-    if (std::filesystem::exists(SoftwareFolder() + "/master"))
+    if (HasSoftware())
         return CFG_OK;
     const uint32_t result = MakeSoftware(models.empty() ? SampleProduct() : std::move(models), SoftwareFolder());
     return result ? result : MakeKey(folder);
@@ -97,7 +104,7 @@ uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
     std::string from = SoftwareFolder();
     if (PLT_BoardOpen(folder.c_str()))
         return CFG_ERR_PARA_INVALID;
-    if (fs::exists(SoftwareFolder() + "/master"))
+    if (HasSoftware())
         return CFG_OK;
     std::error_code failed;
     fs::copy_file(first + "/integrity.key", folder + "/integrity.key", fs::copy_options::overwrite_existing, failed);

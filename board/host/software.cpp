@@ -54,7 +54,7 @@ std::string VersionIn(const std::string &folder)
 uint32_t Install(Version version)
 {
     uint32_t result = CopySoftware(FolderOf(version), SoftwareFolder());
-    if (!result && fs::exists(FolderOf(version) + DATABASE))
+    if (std::error_code failed; !result && (fs::exists(FolderOf(version) + DATABASE, failed) || failed))
         result = OfferDatabase(version);
     if (result)
         return Fail(result, "InstallSoftware");

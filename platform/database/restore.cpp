@@ -78,7 +78,7 @@ private:
     static std::optional<Identity> IdentityOf(const char *path)
     {
         struct stat now;
-        if (stat(plt::RealPath(path).c_str(), &now) != 0 || time(nullptr) <= now.st_ctim.tv_sec + 1)
+        if (plt::Stat(plt::RealPath(path), now) != 0 || time(nullptr) <= now.st_ctim.tv_sec + 1)
             return std::nullopt;
         return Identity(now.st_dev, now.st_ino, now.st_size, now.st_ctim.tv_sec, now.st_ctim.tv_nsec);
     }

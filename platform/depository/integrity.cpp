@@ -121,7 +121,7 @@ uint32_t Sign(std::string_view content, Code &code)
 
     std::string path = KeyPath();
     Code key;
-    if (access(path.c_str(), F_OK) != 0)
+    if (struct stat info; plt::Stat(path, info) != 0 && errno == ENOENT)
         MakeKey(path);
     if (!ReadKey(path, key)) { // a new one would disown every file that was signed
         CMF_Diag(0, PLT_ERR_NO_FILE, "%s is unreadable or shorter than %zu bytes: no file can be signed or checked",

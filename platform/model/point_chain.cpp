@@ -100,7 +100,7 @@ void PointChain::ReadFolder()
         Point point;
         uint32_t last;
         struct stat file;
-        if (!NumbersOf(name, point.first, last) || stat((m_folder + "/" + name).c_str(), &file) != 0)
+        if (!NumbersOf(name, point.first, last) || plt::Stat(m_folder + "/" + name, file) != 0)
             continue;
         point.size = static_cast<uint32_t>(file.st_size);
         Put(last, point);

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <memory>
 #include <unistd.h>
 #include <vector>
@@ -83,10 +82,9 @@ bool PointLog::Fits(size_t length) const
 bool PointLog::Open(const std::string &path, const std::function<void(std::span<const uint8_t>)> &visit)
 {
     Close();
-    std::error_code missing;
-    const size_t size = std::filesystem::file_size(path, missing);
-    const size_t blocks = missing ? 0 : size / BLOCK;
-    if (!Make(path))
+    struct stat before = {};
+    m_isUnread = plt::Stat(path, before) != 0 && plt::MayPass(errno);
+    if (m_isUnread || !Make(path))
         return true;
     const auto open = [&](int more) {
         return plt::TryAgain([&] { return ::open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC | more); });
@@ -96,14 +94,15 @@ bool PointLog::Open(const std::string &path, const std::function<void(std::span<
         m_file = open(0);
     m_isUnread = m_file < 0 && plt::MayPass(errno);
     const bool isWhole = m_file < 0 || ReadRecords(visit);
-    return isWhole && blocks >= std::min(m_next + BLOCKS / 4, BLOCKS); // the longest record would have been whole
+    // The longest record would have been whole.
+    return isWhole && before.st_size / BLOCK >= std::min(m_next + BLOCKS / 4, BLOCKS);
 }
 
 // All blocks are written once, so that later writes change nothing but their content.
 bool PointLog::Make(const std::string &path)
 {
-    std::error_code error;
-    if (std::filesystem::file_size(path, error) == size_t(BLOCK) * BLOCKS && !error)
+    struct stat info;
+    if (plt::Stat(path, info) == 0 && info.st_size == off_t(BLOCK) * BLOCKS)
         return true;
     std::string bytes; // a log that was cut keeps the records that are whole
     plt::ReadAll(path, bytes);

@@ -24,7 +24,7 @@ uint32_t RealPair(const char *szSrc, const char *szDst, std::string &src, std::s
 bool IsSameFile(const std::string &a, const std::string &b)
 {
     struct stat statA, statB;
-    return stat(a.c_str(), &statA) == 0 && stat(b.c_str(), &statB) == 0 && statA.st_dev == statB.st_dev &&
+    return plt::Stat(a, statA) == 0 && plt::Stat(b, statB) == 0 && statA.st_dev == statB.st_dev &&
            statA.st_ino == statB.st_ino;
 }
 
@@ -96,7 +96,7 @@ plt::Replacement::Replacement(std::string target, uint32_t uiMode)
         }
         flock(m_iFd, LOCK_EX);
         named.st_ino = 0;
-        if (fstat(m_iFd, &held) != 0 || (stat(m_new.c_str(), &named) != 0 && errno != ENOENT)) {
+        if (fstat(m_iFd, &held) != 0 || (Stat(m_new, named) != 0 && errno != ENOENT)) {
             m_uiRet = CodeOf(errno);
             return;
         }
@@ -334,8 +334,9 @@ std::string plt::MarkerOf(const std::string &path)
 
 bool plt::IsProtected(const std::string &path)
 {
+    struct stat info;
     std::string marker = MarkerOf(path);
-    return !marker.empty() && access(marker.c_str(), F_OK) == 0;
+    return !marker.empty() && Stat(marker, info) == 0;
 }
 
 uint32_t CMF_ProtectFile(const char *szPath)

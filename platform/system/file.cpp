@@ -105,6 +105,11 @@ uint32_t KEL_ErrorNoGet(void)
     return static_cast<uint32_t>(t_iErrno);
 }
 
+int plt::Stat(const std::string &path, struct stat &info)
+{
+    return TryAgain([&] { return stat(path.c_str(), &info); });
+}
+
 int plt::Open(const std::string &path, int iFlags, uint32_t uiMode)
 {
     bool bWrites = (iFlags & O_ACCMODE) != O_RDONLY;

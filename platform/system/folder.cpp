@@ -91,13 +91,13 @@ bool plt::IsMatch(const char *szPattern, const char *szName)
 bool plt::IsFile(const std::string &path)
 {
     struct stat info;
-    return !path.empty() && stat(path.c_str(), &info) == 0 && !S_ISDIR(info.st_mode);
+    return !path.empty() && Stat(path, info) == 0 && !S_ISDIR(info.st_mode);
 }
 
 bool plt::IsFolder(const std::string &path)
 {
     struct stat info;
-    return !path.empty() && stat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode);
+    return !path.empty() && Stat(path, info) == 0 && S_ISDIR(info.st_mode);
 }
 
 std::vector<std::string> plt::Matches(const std::string &pattern)
@@ -151,7 +151,7 @@ uint32_t KEL_VFS_Stat(const char *szPath, KEL_FILE_STAT *pstStat)
     std::string path = plt::RealPath(szPath);
     if (path.empty())
         return PLT_ERR_ARGUMENT;
-    if (stat(path.c_str(), &info) != 0)
+    if (plt::Stat(path, info) != 0)
         return plt::CodeOf(errno);
     *pstStat = {
         .ullSize = static_cast<uint64_t>(info.st_size), .uiMode = info.st_mode & 07777, .stGmt = GmtOf(info.st_mtime)};
@@ -243,10 +243,11 @@ uint32_t Next(Scan &scan, KEL_VFS_FIND *pstFind)
     while (scan.ulNext < scan.names.size()) {
         const std::string &name = scan.names[scan.ulNext++];
         struct stat info;
-        if (name.size() >= sizeof(pstFind->szName) || lstat((scan.folder + name).c_str(), &info) != 0)
+        if (name.size() >= sizeof(pstFind->szName) ||
+            plt::TryAgain([&] { return lstat((scan.folder + name).c_str(), &info); }) != 0)
             continue;
         if (S_ISLNK(info.st_mode))
-            stat((scan.folder + name).c_str(), &info);
+            plt::Stat(scan.folder + name, info);
         pstFind->ullSize = static_cast<uint64_t>(info.st_size);
         pstFind->stGmt = GmtOf(info.st_mtime);
         pstFind->uiIsDir = S_ISDIR(info.st_mode);

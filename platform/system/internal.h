@@ -85,6 +85,9 @@ template <class Call> auto TryAgain(Call &&call)
     return result;
 }
 
+// Asks for a file's state like stat(2).
+int Stat(const std::string &path, struct stat &info);
+
 // Opens like open(2); a file that this creates gets exactly the given mode. Refuses to write
 // to a protected file. Negative on failure, with errno set.
 int Open(const std::string &path, int iFlags, uint32_t uiMode);

@@ -137,7 +137,7 @@ void PLT_KeepRoom(const char *szPath)
     constexpr off_t BLOCK = 4096, ROOM = 16 * BLOCK;
     const std::string path = plt::RealPath(szPath);
     struct stat now = {};
-    if (stat(path.c_str(), &now) == 0 && now.st_size == ROOM)
+    if (plt::Stat(path, now) == 0 && now.st_size == ROOM)
         return;
     const int iFd = plt::Open(path, O_WRONLY | O_CREAT, plt::FILE_MODE);
     for (off_t size = ROOM; iFd >= 0 && size > now.st_size; size -= BLOCK)

@@ -237,6 +237,15 @@ const Work WORKS[] = {
              return {false, false};
          return {true, board::OtherStartupFile().empty() ? std::optional(true) : std::nullopt};
      }},
+    {"SaveAndChoice", "new",
+     [](FaultyDisk &board) -> Told {
+         User user(board);
+         if (board.CommitNew(user, {}))
+             return {false, false};
+         if (!board.Answer(user.Session().Save("late.cfg")))
+             board.Answer(user.Session().SetStartup("late.cfg"));
+         return {true, true};
+     }},
 };
 INSTANTIATE_TEST_SUITE_P(Works, FaultyRequest, testing::ValuesIn(WORKS), testing::PrintToStringParamName());
 
