@@ -179,8 +179,7 @@ private:
         if (message.ucMsgType == STANDBY_IS_THERE)
             return IsActive() ? SayStarted() : void();
         if (message.ucMsgType == ACTIVE_IS_THERE)
-            return IsActive() || leader == OtherProcess() ? void()
-                                                          : jobs.Start(TakeSoftwareOfActive(SendersSoftware(message)));
+            return leader == OtherProcess() ? void() : jobs.Start(TakeSoftwareOfActive(SendersSoftware(message)));
         if (CMF_GetTransType(&message) != CFG_MSGTRANS_TYPE_ORG_REQ)
             return;
         for (const auto &row : TABLE)
@@ -443,9 +442,14 @@ private:
         co_return result;
     }
 
-    // Starts the standby anew if the active board has other software.
+    // Starts the standby anew if the active board has other software. When both boards have started as the active one, one
+    // of them is about to become the standby.
     Task<uint32_t> TakeSoftwareOfActive(std::string software)
     {
+        if (co_await Await([] { return !IsActive(); }, LOCK_MS)) {
+            SayStarted();
+            co_return CFG_OK;
+        }
         uint32_t result = CFG_OK;
         if (FollowSoftware(software))
             result = co_await Renew();

@@ -9,6 +9,7 @@
 //                                      and the old one's component is made anew, as standby
 //   the standby is out of step, or     its component is made anew; the active board hears that the
 //   its batch has failed               backup is gone, and then of a new one
+//   both boards have become active     the one that has served for less time is made anew, as standby
 //
 // A standby that fails again and again is filled at growing intervals: a batch holds commits up.
 #include "platform/messaging/ha_agent.h"
@@ -49,7 +50,8 @@ enum Role : uint32_t { Active, Standby };
 struct Board {
     uint32_t component = 0, role = Standby;
     bool started = false;
-    uint64_t life = 0; // how often its component has been made anew
+    uint64_t life = 0;        // how often its component has been made anew
+    uint64_t activeSince = 0; // when it began to serve as the active one; 0: it does not
 };
 
 struct {
@@ -62,8 +64,8 @@ struct {
     bool reboots = false;            // together with the active board
     std::optional<uint32_t> renewAs; // the component is to be made anew, in this role
 
-    uint64_t life = 0;
-    std::optional<uint64_t> refillAt; // a standby that has failed is not filled again before
+    uint64_t life = 0, activeSince = 0; // as in Board
+    std::optional<uint64_t> refillAt;   // a standby that has failed is not filled again before
     uint64_t pause = 0;
     bool refillWaits = false;
 
@@ -130,6 +132,7 @@ void TellState()
     body.queue = process.cfg.uiBoard;
     body.flag = agent.started;
     body.sent = agent.life;
+    body.deadline = agent.activeSince;
     if (body.id && process.cfg.uiBoard)
         Tell(body);
 }
@@ -172,11 +175,27 @@ void RenewStandby()
     }
 }
 
+// A board that is back at once may start as the active one while the other board is taking over.
+void EndRivalry()
+{
+    const uint64_t own = agent.activeSince, others = agent.other.activeSince;
+    const bool isLater = own != others ? own > others : process.cfg.uiBoard > 1;
+    if (own && others && isLater && !agent.stepsDown)
+        agent.renewAs = Standby;
+}
+
+void Serve()
+{
+    agent.activeSince = PLT_WallMs();
+    TellState();
+    EndRivalry();
+}
+
 void BecomeActive()
 {
     SetRole(Active);
     PublishAll();
-    TellState();
+    Serve();
     TellNewBackup();
 }
 
@@ -202,7 +221,7 @@ void ActOn(uint8_t type, uint32_t result)
         RenewStandby();
     if (type == PLT_HA_START_WORK && result == 0) {
         agent.started = true;
-        TellState();
+        process.cfg.uiRole == Active ? Serve() : TellState();
         if (!process.cfg.bManualHa)
             TellNewBackup();
     }
@@ -280,7 +299,10 @@ void HandleHaControl(const ControlBody &body)
 {
     switch (static_cast<Control>(body.head.ucMsgType)) {
     case Control::HaState:
-        agent.other = {body.id, body.value, body.flag != 0, body.sent};
+        if (agent.activeSince && agent.other.activeSince && !body.deadline)
+            PublishAll(); // the other board has given up, and had taken some of the names
+        agent.other = {body.id, body.value, body.flag != 0, body.sent, body.deadline};
+        EndRivalry();
         if (agent.stepsDown && body.value == Active)
             agent.renewAs = Standby;
         else if (!agent.other.started)
@@ -300,6 +322,7 @@ void HandleHaControl(const ControlBody &body)
         break;
     case Control::HaTakeOver:
         agent.asked = true;
+        agent.other.activeSince = 0;
         PLT_PostHa(PLT_HA_PROMPT_PRIMARY, nullptr, 0);
         break;
     case Control::HaRefused:
@@ -330,6 +353,7 @@ void FinishHaSwitch()
         return;
     uint32_t role = *std::exchange(agent.renewAs, std::nullopt);
     agent.stepsDown = agent.started = agent.hasBackup = false;
+    agent.activeSince = 0;
     ++agent.life;
     SetRole(role);
     TellState();

@@ -9,6 +9,7 @@
 #include "platform/database/records.h"
 #include "platform/database/running.h"
 #include "platform/database/tables.h"
+#include "platform/messaging/hand_over.h"
 #include "platform/model/point.h"
 #include "tests/fixture/board.h"
 
@@ -82,6 +83,18 @@ TEST_F(TwoBoards, EachGoesOnWithWhatTheOtherHasCommitted)
     EXPECT_TRUE(RunBoth([&] { return other.Shown().find("port port4 mtu 1900") != std::string::npos; }))
         << other.Shown();
     EXPECT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
+}
+
+// So it is when the active board dies and is back before the standby has taken over.
+TEST_F(TwoBoards, OfTwoActiveOnesTheLaterGivesUp)
+{
+    ASSERT_TRUE(RunBoth([&] { return IsFilled(); })) << other.Shown();
+    PLT_HaComeBack();
+    PLT_Step();
+    ASSERT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_MASTER);
+    ASSERT_TRUE(RunBoth([&] { return Local()->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY && IsFilled(); }));
+    other.Type("port port2 mtu 1600\ncommit");
+    EXPECT_TRUE(RunBoth([&] { return Has("port port2 mtu 1600"); })) << other.Shown();
 }
 
 // The active board dies when the standby has taken in that many messages of some work.
