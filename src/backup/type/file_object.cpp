@@ -73,17 +73,6 @@ struct Place {
     const char *szName; // within szPath
 };
 
-uint32_t Locate(const CFG_BAK_FILE_REC *pstHead, Place &stPlace, CFG_LOCAL_DATA *pstLocal)
-{
-    stPlace = {};
-    if (uint32_t uiRet = CFG_GetBakFileAbsPath(pstHead, stPlace.szPath, pstLocal))
-        return Fail(uiRet, "GetBakFile");
-    if (uint32_t uiRet = CFG_GetBakTmpFileAbsPath(pstHead, stPlace.szTmpPath, pstLocal))
-        return Fail(uiRet, "TmpFileAbsPath");
-    stPlace.szName = CMF_GetFileNameFromPath(stPlace.szPath);
-    return stPlace.szName ? CFG_OK : Fail(CFG_ERR_PARA_INVALID, "GetBakFile");
-}
-
 uint32_t MakeFolderOf(const char *szPath, uint32_t uiMode)
 {
     char szDir[CFG_PATH_LEN] = {};
@@ -93,6 +82,25 @@ uint32_t MakeFolderOf(const char *szPath, uint32_t uiMode)
         return CFG_OK;
     uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, uiMode);
     return uiRet && !KEL_VFS_IsDirExist(szDir) ? uiRet : CFG_OK;
+}
+
+// The folder is there afterwards. No path: the active board has no such file.
+uint32_t Locate(const CFG_BAK_FILE_REC *pstHead, Place &stPlace, CFG_LOCAL_DATA *pstLocal)
+{
+    stPlace = {};
+    if (!pstHead)
+        return Fail(CFG_ERR_PARA_NULLPTR, "BakFileHead");
+    if (!pstHead->acFileRelPath[0]) {
+        Note("FileNoExistR");
+        return CFG_OK;
+    }
+    if (uint32_t uiRet = CFG_GetBakFileAbsPath(pstHead, stPlace.szPath, pstLocal))
+        return Fail(uiRet, "GetBakFile");
+    if (uint32_t uiRet = CFG_GetBakTmpFileAbsPath(pstHead, stPlace.szTmpPath, pstLocal))
+        return Fail(uiRet, "TmpFileAbsPath");
+    stPlace.szName = CMF_GetFileNameFromPath(stPlace.szPath);
+    return stPlace.szName ? Report(MakeFolderOf(stPlace.szPath, PLT_MODE_FOLDER), "MakeDir")
+                          : Fail(CFG_ERR_PARA_INVALID, "GetBakFile");
 }
 
 // Moves the file to its place, which loses its protection; a label marks the time between.
@@ -272,20 +280,11 @@ void CFG_CopyFileBakFree(void *pvData, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_Baktype_CopyStartupFileRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstHead = static_cast<const CFG_BAK_FILE_REC *>(pvData);
-    if (!pstHead)
-        return Fail(CFG_ERR_PARA_NULLPTR, "BakFileHead");
-    if (!pstHead->acFileRelPath[0]) {
-        Note("FileNoExistR");
-        return CFG_OK;
-    }
+    Place stPlace;
+    if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal); uiRet || !*stPlace.szPath)
+        return uiRet;
     if (HasPlaceForCheckpoints(pstHead->uiVrId, pstLocal))
         CFG_MakeCkpDirReady(pstHead->uiVrId, pstLocal);
-
-    Place stPlace;
-    if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal))
-        return uiRet;
-    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, PLT_MODE_FOLDER))
-        return Fail(uiRet, "MakeDir");
     if (CFG_IsSameFile(stPlace.szTmpPath, stPlace.szPath, pstLocal)) {
         CFG_TryCopyStartupCfgFileToBakPath(stPlace.szPath, pstLocal);
         CFG_DeleteFile(stPlace.szTmpPath, pstLocal);
@@ -302,19 +301,9 @@ uint32_t CFG_Baktype_CopyStartupFileRestore(uint32_t, void *pvData, CFG_LOCAL_DA
 uint32_t CFG_Baktype_CopyFileRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstHead = static_cast<const CFG_BAK_FILE_REC *>(pvData);
-    if (!pstHead)
-        return Fail(CFG_ERR_PARA_NULLPTR, "BakFileHead");
-    if (!pstHead->acFileRelPath[0]) {
-        Note("FileNoExistR");
-        return CFG_OK;
-    }
     Place stPlace;
-    if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal))
+    if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal); uiRet || !*stPlace.szPath)
         return uiRet;
-    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, PLT_MODE_FOLDER)) {
-        CMF_Diag(pstLocal->ThisCid, uiRet, "slave mkdir(%s) fail when restore file", stPlace.szPath);
-        return uiRet;
-    }
     const uint32_t uiRet = PutInPlace(pstHead, stPlace, pstLocal);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "[CopyFileRestore]Rename file %s wrong", stPlace.szTmpPath);
@@ -326,17 +315,9 @@ uint32_t CFG_Baktype_CopyFileRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *pst
 uint32_t CFG_Baktype_CopyFileRestoreStandby(uint32_t, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstHead = static_cast<const CFG_BAK_FILE_REC *>(pvData);
-    if (!pstHead)
-        return Fail(CFG_ERR_PARA_NULLPTR, "BakFileHead");
-    if (!pstHead->acFileRelPath[0]) {
-        Note("FileNoExistR");
-        return CFG_OK;
-    }
     Place stPlace;
-    if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal))
+    if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal); uiRet || !*stPlace.szPath)
         return uiRet;
-    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, PLT_MODE_FOLDER))
-        return Fail(uiRet, "MakeDir");
     if (CFG_IsSameFile(stPlace.szTmpPath, stPlace.szPath, pstLocal)) {
         CFG_DeleteFile(stPlace.szTmpPath, pstLocal);
         return CFG_OK;
