@@ -181,6 +181,18 @@ TEST_F(FilesAtRisk, ATextWithSecretsIsSavedOnceAfterItsReplay)
     }
 }
 
+TEST_F(FilesAtRisk, ATextThatWasNotReplayedInFullIsLeftAsItIs)
+{
+    const std::string text = "!by hand\r\n#\r\nsaveserver 1 0 user me password hush\r\nprot mistyped\r\n#\r\n";
+    std::ofstream(Real("home/hand.cfg")) << text;
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().SetStartup("hand.cfg"), MINUTE).result, DEP_HMAC_NONE);
+    Restart();
+    PLT_Advance(MINUTE);
+    EXPECT_THAT(ContentOf(Real("home/hand.cfg")), testing::StartsWith(text));
+    EXPECT_TRUE(DEP_VsLoginRiskSavTipsFlgGet(0, 0)); // whoever logs in is told
+}
+
 TEST_F(FileChecks, ChangedLinesAreLoggedAMinuteLater)
 {
     constexpr uint32_t LOG_CHANGED_LINE = 0x0815111A;

@@ -46,16 +46,18 @@ uint32_t DomainOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Commits that wait, and their answers
 
-CFG_AUTOSAVE_CB &BlockOfBoard(CFG_LOCAL_DATA *pstLocal)
+// Null while the component ends.
+CFG_AUTOSAVE_CB *BlockOfBoard(CFG_LOCAL_DATA *pstLocal)
 {
-    return *CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
+    return CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
 }
 
 // Whether another save, the fill of a standby or a take-over is under way. A save of the commits can begin soon after.
 bool IsSaveBlockedForNow(CFG_LOCAL_DATA *pstLocal)
 {
-    return !BlockOfBoard(pstLocal).bFinished || IsBatchRunning(pstLocal->stBackupCb) ||
-           pstLocal->DbmsState != CFG_PARTNER_DATA_READY;
+    const CFG_AUTOSAVE_CB *pstAutoSave = BlockOfBoard(pstLocal);
+    return pstAutoSave && (!pstAutoSave->bFinished || IsBatchRunning(pstLocal->stBackupCb) ||
+                           pstLocal->DbmsState != CFG_PARTNER_DATA_READY);
 }
 
 void SendAnswer(void *pvAnswer, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
@@ -212,15 +214,14 @@ void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal)
 
 void SaveCommits(CFG_LOCAL_DATA *pstLocal)
 {
-    // A commit that ends with the component comes when the board's block has gone.
-    if (!CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal) || !NoteCommitsToSave(pstLocal))
+    CFG_AUTOSAVE_CB *pstAutoSave = BlockOfBoard(pstLocal);
+    if (!pstAutoSave || !NoteCommitsToSave(pstLocal))
         return;
-    CFG_AUTOSAVE_CB &stAutoSave = BlockOfBoard(pstLocal);
     CFG_WAITING_COMMITS &stWaiting = pstLocal->stFile.stWaitingCommits;
-    stWaiting.bSinceSave = !stAutoSave.bFinished; // a save that runs already may lack the commits
+    stWaiting.bSinceSave = !pstAutoSave->bFinished; // a save that runs already may lack the commits
     stWaiting.ucPause = IsSaveBlockedForNow(pstLocal) ? 0 : PAUSE_TICKS;
-    stAutoSave.uiSaveType = CFG_AUTOSAVE_START_ALL_VS;
-    Report(CFG_StartAutoSaveMtnTrans(&stAutoSave, &CFG_SAVE_COMMITS, pstLocal), "SaveCommits");
+    pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_ALL_VS;
+    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_COMMITS, pstLocal), "SaveCommits");
 }
 
 void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
