@@ -478,7 +478,9 @@ Task<uint32_t> Console::Open()
         Reply reply = co_await session.Begin(false, WAITS_FOR_COMMIT_SECONDS);
         result = reply.result;
     }
-    if (result)
+    if (result == CFG_ERR_LRVR_NOT_EXSIT)
+        Write("somebody has just deleted that virtual system\n");
+    else if (result)
         Print("no session: %s\n", TextOf(result).c_str());
     co_return result;
 }

@@ -313,6 +313,10 @@ TEST_F(SecondOperator, HearsWhoHoldsTheLock)
     EXPECT_THAT(Type({"port port1 mtu 1600"}),
                 testing::StartsWith("somebody else has locked the configuration\nit is held by anna ("));
     EXPECT_THAT(Type({"rollback last 1"}), HasSubstr("\nit is held by anna ("));
+    ASSERT_EQ(anna.Unlock(), 0u);
+    ASSERT_EQ(anna.Edit("port tried"), 0u);
+    ASSERT_EQ(anna.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+    EXPECT_THAT(Type({"rollback last 1"}), HasSubstr(") for a trial\n"));
 }
 
 TEST_F(SecondOperator, GoesBackToWhatIsListed)

@@ -46,8 +46,11 @@ const struct Command {
     {"back", {"rollback last 1"}},
     {"back2", {"rollback last 2"}},
     {"back-label", {"rollback label golden"}},
+    {"back-file", {"rollback file main.cfg"}},
     {"unlabel", {"delete label golden"}},
     {"forget", {"delete checkpoints 1"}},
+    {"look", {"display", "display startup", "display candidate", "display checkpoints", "display history", "changes"}},
+    {"visit-red", {"enter red", "VISIT", "commit", "exit"}},
     {"hang-up", {}},
     {"drop-red", {"undo vscontainer 3", "commit"}},
     {"make-red", {"vscontainer 3 mode 1 name red state 1", "commit"}},
@@ -413,6 +416,8 @@ private:
             return system.empty() ? "port " + seat.name + number : vlan + "1" + number;
         if (line == "SAME")
             return system.empty() ? "port same mtu " + std::to_string(2000 + serial) : vlan + "900 descr d" + number;
+        if (line == "VISIT")
+            return "vlan 3 7" + number;
         if (line == "UNDO")
             return "undo " + (system.empty() ? "port b" : vlan + (system == "red" ? "2" : "900"));
         return line;
@@ -425,14 +430,14 @@ private:
     int serial = 0;
 };
 
-// Only who works on the board can make and delete virtual systems.
+// Only who works on the board makes and deletes virtual systems, and visits them.
 bool MakesSense(const Sequence &sequence)
 {
     const std::string &last = sequence.back();
     const auto who = PEOPLE.find(last.substr(0, last.find('.')));
-    const bool isOfBoard = last.find("drop-") != last.npos || last.find("make-") != last.npos;
-    return (sequence.size() > 2 || last.find('@') == last.npos) &&
-           (who == PEOPLE.end() || who->second.empty() || !isOfBoard);
+    const auto IsPart = [&](const char *word) { return last.find(word) != last.npos; };
+    return (sequence.size() > 2 || !IsPart("@")) &&
+           (who == PEOPLE.end() || who->second.empty() || !(IsPart("drop-") || IsPart("make-") || IsPart("visit-")));
 }
 
 } // namespace

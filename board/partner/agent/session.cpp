@@ -431,7 +431,8 @@ Task<std::string> Session::NameHolder(const Reply &refusal)
         const bool isHolder = holder.empty() ? row.usSessionId != id && strcmp(row.szLockDesc, "-") != 0
                                              : holder == row.szLine || holder == number || holder == session;
         if (isHolder)
-            co_return std::string(row.szUserName) + " (" + (*row.szLine ? row.szLine : session) + ")";
+            co_return std::string(row.szUserName) + " (" + (*row.szLine ? row.szLine : session) + ")" +
+                (strstr(row.szLockDesc, "trial") ? " for a trial" : "");
     }
     co_return holder;
 }
