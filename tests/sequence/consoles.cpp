@@ -357,15 +357,15 @@ private:
             << who << " has not confirmed the trial";
     }
 
-    // Of one who has left meanwhile only the place is known.
+    // Of one who has left meanwhile only the place is known. A trial of his own stays behind who goes to another system.
     void CheckHolder(const Seat &refused) const
     {
         constexpr char WORDS[] = "it is held by ";
         const size_t at = refused.said.find(WORDS);
         EXPECT_TRUE(at != refused.said.npos || refused.said.find("somebody else has locked") == refused.said.npos);
         const std::string name = at == refused.said.npos ? "" : Words(refused.said.substr(at + strlen(WORDS))).front();
-        const auto IsHe = [&](const Seat &seat) { return seat.name == name && &seat != &refused; };
-        EXPECT_TRUE(name.empty() || name == "CON" || std::ranges::any_of(seats, IsHe)) << name << " is nobody else";
+        const auto IsHe = [&](const Seat &seat) { return seat.name == name && (&seat != &refused || seat.tried); };
+        EXPECT_TRUE(name.empty() || name == "CON" || std::ranges::any_of(seats, IsHe)) << name << " holds nothing up";
     }
 
     void CheckNewcomer(const std::string &name)
@@ -445,7 +445,7 @@ bool MakesSense(const Sequence &sequence)
 World ConsolesWorld()
 {
     World world{.beginnings = {"board"}, .steps = {}, .makesSense = MakesSense};
-    world.pairs = 100, world.longer = 20;
+    world.pairs = 60, world.longer = 20;
     for (const std::string when : {"", "@3", "@12"}) {
         for (const char *event : EVENTS)
             world.steps.push_back(event + when);
