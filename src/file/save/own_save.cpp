@@ -177,18 +177,12 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
 
 bool IsSaveWorthwhile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    switch (WhatToSave(uiVrID, false, pstLocal)) {
-    case OwnSave::NOTHING:
-        return false;
-    case OwnSave::DATABASE: {
-        uint32_t uiBase = 0, uiLast = 0;
-        CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-        return !DoesNextStartContinue(pstLocal) || uiLast > uiBase;
-    }
-    case OwnSave::FILE:
-        break;
-    }
-    return !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal);
+    const OwnSave enWhat = WhatToSave(uiVrID, false, pstLocal);
+    if (enWhat == OwnSave::FILE)
+        return !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal);
+    uint32_t uiBase = 0, uiLast = 0;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    return enWhat == OwnSave::DATABASE && (uiLast > uiBase || !DoesNextStartContinue(pstLocal));
 }
 
 // ---- Commits that wait --------------------------------------------------------------------------
@@ -229,19 +223,14 @@ void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
     CFG_WAITING_COMMITS &stWaiting = pstLocal->stFile.stWaitingCommits;
     if (!stWaiting.bWait)
         return;
-    if (DoesNextStartContinue(pstLocal)) {
+    if (DoesNextStartContinue(pstLocal))
         stWaiting.bWait = false;
-        return AnswerSavedCommits(pstLocal);
-    }
-    if (IsSaveBlockedForNow(pstLocal)) {
+    else if (IsSaveBlockedForNow(pstLocal))
         stWaiting.ucPause = 0;
-        return;
-    }
-    if (stWaiting.ucPause) {
+    else if (stWaiting.ucPause)
         --stWaiting.ucPause;
-        return;
-    }
-    SaveCommits(pstLocal);
+    else
+        SaveCommits(pstLocal);
     AnswerSavedCommits(pstLocal);
 }
 
