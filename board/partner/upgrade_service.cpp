@@ -588,7 +588,9 @@ private:
 
     Task<uint32_t> AwaitStandby(uint32_t process)
     {
-        const std::function<bool()> isOver = [this, process] { return HasStandby() || OtherProcess() != process; };
+        const std::function<bool()> isOver = [this, process] {
+            return HasStandby() || !process || OtherProcess() != process;
+        };
         const uint32_t result = co_await ticker.Until(isOver, REFILL_MS);
         co_return result || HasStandby() ? result : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
     }
