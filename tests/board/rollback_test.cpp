@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "board/language/configuration_file.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
@@ -102,6 +103,12 @@ TEST_F(RollbackScenario, AFileTakesThePlaceOfTheConfiguration)
         EXPECT_EQ(Rollback(user, {.file = name}), 0u);
         EXPECT_EQ(Running(), saved);
     }
+    // Somebody has written a second line for an object, and what runs has just that.
+    std::ofstream(Real("home/hand.cfg")) << board::VersionLines() << saved << "port port5 mtu 2500\nport port6\n";
+    Commit(user, "port port5 mtu 2500");
+    EXPECT_EQ(Rollback(user, {.file = "hand.cfg"}), 0u);
+    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_OK); // nothing differs from what the file says
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port port5 mtu 2500\n"), HasSubstr("port port6")));
     ExpectNothingLeft(user);
 }
 
