@@ -180,7 +180,7 @@ void EndRivalry()
 {
     const uint64_t own = agent.activeSince, others = agent.other.activeSince;
     const bool isLater = own != others ? own > others : process.cfg.uiBoard > 1;
-    if (own && others && isLater && !agent.stepsDown)
+    if (own && others && isLater && !agent.stepsDown && !process.cfg.bManualHa)
         agent.renewAs = Standby;
 }
 
