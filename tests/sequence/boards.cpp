@@ -24,6 +24,8 @@ namespace
 const std::set<std::string> EXTENSIONS{".cfg", ".zip", ".dat", ".db"};
 const std::string OTHER = ".other";         // the second board's folder
 const std::string FOREIGN = "port foreign"; // in a file that somebody has written elsewhere
+// It is old.cfg with a mistyped line, which no start takes.
+const std::string MISTYPED = "mistyped.cfg";
 
 void Say(const std::string &what, uint32_t result)
 {
@@ -108,7 +110,7 @@ Boards::Boards(bool isPair, const std::string &prepared)
         return line.starts_with("vs") || line == "port base" || line == SAVES_ITSELF;
     });
     board.files = {{"", {foreign}}, {board.next, {main}}, {"foreign.cfg", {With(foreign, FOREIGN)}}};
-    for (const char *file : {"old.cfg", "old.zip", "old.dat", "old.db"})
+    for (const std::string file : {"old.cfg", "old.zip", "old.dat", "old.db", MISTYPED.c_str()})
         board.files[file] = {old};
     red.files = {{"", {{}}}, {"redold.cfg", {{"vlan 3 1"}}}, {"red.cfg", {{"vlan 3 1", "vlan 3 2"}}}};
     for (const auto &[file, text] : board.files)
@@ -162,9 +164,13 @@ void Boards::Prepare(const std::string &beginning, const std::string &place)
         EXPECT_EQ(SaveForNextStart(0, "main." + (isBare || names ? "dat" : savesItself ? "cfg" : beginning)), 0u);
         EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
-        Put("home/foreign.cfg", "#\n" + FOREIGN + "\n#\n");
-        if (!configuration.bManualHa)
-            fs::copy(Real("home/foreign.cfg"), other.Folder() + Real("home/").substr(folder.size()));
+        const std::string text = Content("home/old.cfg"), begin = "#\n";
+        const size_t from = text.find(begin) + begin.size();
+        Put("home/foreign.cfg", begin + FOREIGN + "\n#\n");
+        Put("home/" + MISTYPED, begin + "prot base\n" + text.substr(from, text.find("!CfgFileHmac") - from) + "#\n");
+        for (const std::string file : {"foreign.cfg", MISTYPED.c_str()})
+            if (!configuration.bManualHa)
+                fs::copy(Real("home/" + file), other.Folder() + Real("home/").substr(folder.size()));
         Settle(2000);
     }
     other.Stop();
@@ -517,7 +523,7 @@ void Boards::EndTrial(bool confirms)
 void Boards::TranslateNext()
 {
     const ResultQueueTurn turn;
-    if (board.next.empty())
+    if (board.next.empty() || board.next == MISTYPED) // it takes a whole text only
         return;
     Begin();
     Translate();
@@ -1013,7 +1019,7 @@ void Boards::CheckStart()
         }
         EXPECT_TRUE(one->promised.contains(now) || (one->vs && !HasRed())) // the board's configuration has no red
             << (one->vs ? "red" : "the board") << " has" << Difference(*one->promised.begin(), now);
-        one->isChosen = one->isChosen && one->isCommitted; // else the start has taken that file
+        one->isChosen = one->isChosen && (one->isCommitted || one->next == MISTYPED); // else the start has taken it
         one->Committed(now);
     }
 }

@@ -31,7 +31,8 @@ const Step ONE_BOARD[] = {
     {"choose:old.cfg", [](Boards &b) { b.Choose(b.board, "old.cfg"); }},
     {"choose:old.dat", [](Boards &b) { b.Choose(b.board, "old.dat"); }},
     {"choose:old.db", [](Boards &b) { b.Choose(b.board, "old.db"); }},
-    {"choose:foreign.cfg", [](Boards &b) { b.Choose(b.board, "foreign.cfg"); }}, // without red
+    {"choose:foreign.cfg", [](Boards &b) { b.Choose(b.board, "foreign.cfg"); }},   // without red
+    {"choose:mistyped.cfg", [](Boards &b) { b.Choose(b.board, "mistyped.cfg"); }}, // a start does not take all of it
     {"choose:missing.cfg", [](Boards &b) { b.Choose(b.board, "missing.cfg"); }},
     {"choose:same", [](Boards &b) { b.board.next.empty() ? b.ChooseNothing() : b.Choose(b.board, b.board.next); }},
     {"choose:nothing", [](Boards &b) { b.ChooseNothing(); }},
