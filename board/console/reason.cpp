@@ -93,6 +93,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_INVLID_MIM_VER, "the version of the data model is not the right one"},
     {CFG_ERR_MIM_INVALIDATA, "the data model has no place for it; the log says more"},
     {CFG_ERR_OP_TYPE_INVALID, "that cannot be done at this point"},
+    {CFG_ERR_SSN_FSM_FOULUP, "that cannot be done at this point"},
 };
 
 } // namespace
