@@ -238,7 +238,7 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
         CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
     }
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the standby must get the base after the file
-    return uiRet;
+    return CFG_OK; // the choice counts, also when the file could not be protected
 }
 
 void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
