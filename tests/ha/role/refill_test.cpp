@@ -98,14 +98,14 @@ TEST_F(Refill, WaitsForASaveThatIsAlmostOver)
     Fill();
     Pass(MINUTE_MS); // the next file bears another time
     PLT_HaRenewStandby();
-    StepUntil([&] { return !HasStandby() && !PLT_HaAnswer(PLT_HA_NEW_BACKUP, nullptr); });
+    StepUntil([&] { return !HasStandby(); }); // its return is told in the next message, or soon
     other.Silence(true);
-    const uint32_t before = PLT_LogCount(PLT_SINK_DIAG, 0, "Start save thread");
+    PLT_LogReset(); // the log keeps its newest lines only, so an older line may go while this one comes
     auto saving = [](board::Session &session) -> board::Task<uint32_t> {
         board::Reply reply = co_await session.Save("kept.dat");
         co_return reply.result;
     }(user.Session());
-    StepUntil([&] { return PLT_LogCount(PLT_SINK_DIAG, 0, "Start save thread") > before; });
+    StepUntil([&] { return PLT_LogCount(PLT_SINK_DIAG, 0, "Start save thread") > 0; });
     other.Silence(false);
     ASSERT_TRUE(Run([&] { return saving.Done() && HasStandby(); }, MINUTE_MS));
     EXPECT_EQ(saving.Value(), 0u);
