@@ -102,8 +102,8 @@ bool IsOnTrial()
     return false;
 }
 
-// Whether somebody has chosen a database with another configuration for the next start. Only the running version can load
-// that database.
+// Whether somebody has chosen a database with another configuration for the next start. Only the running version can
+// load that database.
 bool IsOtherDatabaseChosen()
 {
     char file[256] = "";
@@ -122,8 +122,8 @@ void NoteUpgradeOver(bool confirmed)
     PLT_SysSet("rpm", "issu", "0");
 }
 
-// While this object lives, this board carries out a step of an upgrade: no other order begins, and nothing else makes the
-// boards change places.
+// While this object lives, this board carries out a step of an upgrade: no other order begins, and nothing else makes
+// the boards change places.
 class Lead
 {
 public:
@@ -293,8 +293,8 @@ private:
         co_return result;
     }
 
-    // The other board takes over, and this board starts anew with that version as the standby. If the other board fails to
-    // take over, this board starts as the active one, from the database of that version.
+    // The other board takes over, and this board starts anew with that version as the standby. If the other board fails
+    // to take over, this board starts as the active one, from the database of that version.
     Task<uint32_t> HandOver(Version version)
     {
         uint32_t result = CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
@@ -306,8 +306,8 @@ private:
         co_return result;
     }
 
-    // A switch-over in an upgrade numbers the configurations anew, so commits can build only on a new save. The lock keeps
-    // commits out until the board has been saved.
+    // A switch-over in an upgrade numbers the configurations anew, so commits can build only on a new save. The lock
+    // keeps commits out until the board has been saved.
     Task<uint32_t> End(bool confirmed)
     {
         Session session(line);
@@ -369,8 +369,8 @@ private:
         co_return result;
     }
 
-    // Whether the active board has died before this board had its copy of the running configuration, so that it cannot take
-    // over. But it has the configuration from before the upgrade, and nobody could commit since.
+    // Whether the active board has died before this board had its copy of the running configuration, so that it cannot
+    // take over. But it has the configuration from before the upgrade, and nobody could commit since.
     bool IsLeftWithoutCopy() const
     {
         uint32_t refused = CFG_OK;
@@ -384,8 +384,8 @@ private:
         return isStandby || !(RPM_IsOnIssuStat() || (g_pstCfgThis && IsUpgrading(g_pstCfgThis)));
     }
 
-    // Does the next step. A board that waits for the confirmation, or for its own next start with the next version, has no
-    // step to do.
+    // Does the next step. A board that waits for the confirmation, or for its own next start with the next version, has
+    // no step to do.
     Task<uint32_t> DoNextStep()
     {
         uint32_t result = CFG_OK;
@@ -421,8 +421,8 @@ private:
             NoteUpgradeOver(IsConfirmedAtRestart());
     }
 
-    // Whether this board still has settings of an upgrade that the running component knows nothing of. The board was off
-    // when the upgrade ended, or it was restarted in the midst of the upgrade.
+    // Whether this board still has settings of an upgrade that the running component knows nothing of. The board was
+    // off when the upgrade ended, or it was restarted in the midst of the upgrade.
     static bool IsLeftOver() { return !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat(); }
     static bool IsConfirmedAtRestart() { return VersionAtRestart() == NEXT || !Runs(PREVIOUS); }
 
@@ -442,8 +442,8 @@ private:
         co_return result;
     }
 
-    // Starts the standby anew if the active board has other software. When both boards have started as the active one, one
-    // of them is about to become the standby.
+    // Starts the standby anew if the active board has other software. When both boards have started as the active one,
+    // one of them is about to become the standby.
     Task<uint32_t> TakeSoftwareOfActive(std::string software)
     {
         if (co_await Await([] { return !IsActive(); }, LOCK_MS)) {
@@ -570,8 +570,8 @@ private:
 
     Task<uint32_t> AskOther(Errand errand) { return AskOther(errand, {SoftwareFolder()}); }
 
-    // Waits for the answer, and gives up when none can come any more: the asked process has gone, or the other board has
-    // failed to take over and this board is the active one again.
+    // Waits for the answer, and gives up when none can come any more: the asked process has gone, or the other board
+    // has failed to take over and this board is the active one again.
     Task<uint32_t> AskOther(uint8_t type, std::vector<std::string> paths)
     {
         const uint32_t asked = OtherProcess();

@@ -66,9 +66,10 @@ uint32_t CFG_NewVsStartupKey(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DA
 uint32_t CFG_GetVsStartupName(uint32_t uiVsId, char *szVsName, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 // The first virtual system behind that one that has a section; PLT_ERR_NOT_FOUND: there is none.
 uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOCAL_DATA *pstLocal);
-// Before the section is made. One that waits for its choice may have the number or the name. It steps aside: its section
-// and the folders of its files and checkpoints get another number. uiWaits is the number of the section that is to be the
-// virtual system's: one that has stepped aside, or its own, if there is one; 0: it is new, and has nothing of an earlier one.
+// Before the section is made. One that waits for its choice may have the number or the name. It steps aside: its
+// section and the folders of its files and checkpoints get another number. uiWaits is the number of the section that is
+// to be the virtual system's: one that has stepped aside, or its own, if there is one; 0: it is new, and has nothing of
+// an earlier one.
 uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, uint32_t uiWaits, CFG_LOCAL_DATA *pstLocal);
 // When the one with that number has stepped aside, as PLT_WallMs. 0: it has not, or it is not known.
 uint64_t CFG_VsAsideSince(uint32_t uiVsId);

@@ -54,8 +54,8 @@ void AnswerQuestion(uint32_t node, uint32_t number)
     Answer(node, body);
 }
 
-// Asks everybody, this process included. Who comes meanwhile has to be asked, too: nobody counts as idle then. False when
-// the time is over before all have answered.
+// Asks everybody, this process included. Who comes meanwhile has to be asked, too: nobody counts as idle then. False
+// when the time is over before all have answered.
 bool AskAll(Clock::time_point end)
 {
     Traffic own = TrafficOfBus();

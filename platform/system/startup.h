@@ -10,8 +10,8 @@
 
 struct TFSI_DISK_INFO;
 
-// One that is not there may have stepped aside for another one of its number or name (CFG_MakeRoomForVs). Then its number
-// is its own plus a multiple of this, and its folders have that in their names.
+// One that is not there may have stepped aside for another one of its number or name (CFG_MakeRoomForVs). Then its
+// number is its own plus a multiple of this, and its folders have that in their names.
 inline constexpr uint32_t PLT_VS_ASIDE = 0x1000000;
 
 extern "C" {

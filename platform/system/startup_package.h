@@ -23,7 +23,8 @@ uint32_t PLT_ZipAgain(const char *szZip, const char *szNew, const char *szDir, c
                       const char *szComment = nullptr);
 
 // Whether a text file, or the configuration text of an archive, is a text: not empty, without zero bytes, with
-// lines that end as they should, and no page that a server has sent in its place ("<"). Above PLT_MOST_TEXT_BYTES: PLT_ERR_UNPACKED_TOO_LARGE.
+// lines that end as they should, and no page that a server has sent in its place ("<"). Above PLT_MOST_TEXT_BYTES:
+// PLT_ERR_UNPACKED_TOO_LARGE.
 uint32_t PLT_CheckText(const char *szFile);
 
 // The first member of an archive, up to its first zero byte. After a failure the text may lack its end.

@@ -43,7 +43,8 @@ extern "C" {
 
 // Each end unlocks, answers the agent and removes the request; the context is gone afterwards.
 //
-// Before the request was queued, or without its context. Edit requests that wait under the same number are left to their own end.
+// Before the request was queued, or without its context. Edit requests that wait under the same number are left to
+// their own end.
 uint32_t CFG_ClearResOrgReqOnReady(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, uint16_t usSessionId,
                                    CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, DMS_MSG **ppstRsp);
 uint32_t CFG_ClearResExceptContext(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, uint16_t usSessionId,

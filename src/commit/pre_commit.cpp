@@ -104,7 +104,8 @@ uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const cha
     return Report(CFG_SendPreCommitReq(pstContext, uiEcmCid, usBlockType, pstLocal), szItem);
 }
 
-// Nobody else has committed in between; and the domain notes when a virtual system changes what is the logical system's.
+// Nobody else has committed in between; and the domain notes when a virtual system changes what is the logical
+// system's.
 uint32_t CheckChanges(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_ConfigConflictProc4Commit(uiLrID, uiVrID, usSessionId, pstLocal))

@@ -405,7 +405,8 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
         CFG_DeleteSysTempSession(pstLocal->usDataReadySsnId, pstLocal);
         pstLocal->usDataReadySsnId = CFG_SESSION_NONE;
     }
-    // The new version's text of the same configuration may be another one; its batch has told which states are not kept.
+    // The new version's text of the same configuration may be another one; its batch has told which states are not
+    // kept.
     if (!IsUpgrading(pstLocal))
         KeepStatesTakenOver(pstLocal);
     SaveStartupFilesAtRisk(pstLocal);

@@ -51,5 +51,6 @@ CFG_MSG_FN CFG_QueryDcnStartupMode;
 // The board runs with less than its files have, so no commit can build on them before a save. Where the rest
 // is to come back, none is allowed.
 bool HasOnlyManagementNetwork(const CFG_LOCAL_DATA *pstLocal);
-// The next start brings the rest back. A checkpoint of now would be a way to lose it: none is kept, whoever asks for one.
+// The next start brings the rest back. A checkpoint of now would be a way to lose it: none is kept, whoever asks for
+// one.
 bool RunsProtected(const CFG_LOCAL_DATA *pstLocal);

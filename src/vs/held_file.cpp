@@ -182,7 +182,8 @@ void UpdateHeldFilesOnBoardChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DA
     }
 }
 
-// A later choice brings the virtual system back from another database. Whether that holds the file, its check sum tells.
+// A later choice brings the virtual system back from another database. Whether that holds the file, its check sum
+// tells.
 void UpdateHeldFileOnStartWithoutVs(uint32_t uiVrID)
 {
     if (Held stHeld; Load(uiVrID, stHeld) && stHeld.enHow == HeldFile::NOT_IN_CHOSEN)

@@ -48,7 +48,8 @@ struct CFG_VS_RESET_REC {
 // the standby knows it, and finishes it should it take over.
 void BeginReplacement(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 void EndReplacement(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-// For a virtual system that goes: the reset's answer would find no session, and its time-out the next one of that number.
+// For a virtual system that goes: the reset's answer would find no session, and its time-out the next one of that
+// number.
 void AbandonReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // At the end of a take-over: earlier no command line is there to replay a file.
 void GoOnWithVsRestores(CFG_LOCAL_DATA *pstLocal);

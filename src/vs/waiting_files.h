@@ -1,8 +1,8 @@
 // Saved files and checkpoints of absent virtual systems: those that the running configuration lacks.
 //
-// Where the board has started from another configuration, the files wait: somebody may choose a startup file that brings
-// the virtual system back. Otherwise somebody has deleted the virtual system, and its files go. The standby keeps the
-// files that its active board keeps.
+// Where the board has started from another configuration, the files wait: somebody may choose a startup file that
+// brings the virtual system back. Otherwise somebody has deleted the virtual system, and its files go. The standby
+// keeps the files that its active board keeps.
 #pragma once
 #include <string>
 #include <vector>

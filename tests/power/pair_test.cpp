@@ -1,5 +1,6 @@
 // An operator works at random on two boards, which change places, die and start alone, also in the middle
-// of a request; a plain map says what the active one must run. PAIR_STEPS sets the length of the run, PAIR_SEED its course.
+// of a request; a plain map says what the active one must run. PAIR_STEPS sets the length of the run, PAIR_SEED its
+// course.
 #include <filesystem>
 #include <fstream>
 #include <iterator>

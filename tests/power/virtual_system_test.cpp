@@ -220,8 +220,8 @@ TEST_F(VirtualSystems, TheStartThatBringsOneBackMayBeCutOff)
     }
 }
 
-// Its database is in its place before the files of the one that it lacks are known to wait, or change places with those of
-// another one that was made anew.
+// Its database is in its place before the files of the one that it lacks are known to wait, or change places with those
+// of another one that was made anew.
 TEST_F(VirtualSystems, AStartFromAnotherDatabaseMayBeCutOff)
 {
     ASSERT_EQ(SaveForNextStart(0, "none.dat"), 0u);

@@ -357,7 +357,8 @@ private:
             << who << " has not confirmed the trial";
     }
 
-    // Of one who has left meanwhile only the place is known. A trial of his own stays behind who goes to another system.
+    // Of one who has left meanwhile only the place is known. A trial of his own stays behind who goes to another
+    // system.
     void CheckHolder(const Seat &refused) const
     {
         constexpr char WORDS[] = "it is held by ";

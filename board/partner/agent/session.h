@@ -63,8 +63,8 @@ public:
     Asker::Question Validate();
     Asker::Question Lock();
     Asker::Question Unlock();
-    // Who holds the refused request up: the one that the refusal names, or else whose session has a lock. The user's name
-    // stands in front where the component lists his session: "anna (VTY 1)".
+    // Who holds the refused request up: the one that the refusal names, or else whose session has a lock. The user's
+    // name stands in front where the component lists his session: "anna (VTY 1)".
     Task<std::string> NameHolder(const Reply &refusal);
     // A switch of its terminal: CFG_ENV_TERMINAL_MONITOR or CFG_ENV_TERMINAL_DEBUG.
     uint32_t SwitchTerminal(const char *name, bool on);

@@ -32,7 +32,8 @@ bool IsStandbyFilled(const CFG_LOCAL_DATA *pstLocal);
 bool IsNextToTakeEffect(const CFG_BAK_TRANS &stTrans, const CFG_LOCAL_DATA *pstLocal);
 // Ends a transaction without a word to the master; the next one has its turn.
 void DropReceivedEvent(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
-// A batch begins: what has come only in part belongs to an earlier life of the active board or of this one, or is given up.
+// A batch begins: what has come only in part belongs to an earlier life of the active board or of this one, or is given
+// up.
 void DropUnfinishedEvents(CFG_LOCAL_DATA *pstLocal);
 // This board takes over: what has arrived whole takes effect now, to its end.
 void FinishReceivedEvents(CFG_LOCAL_DATA *pstLocal);

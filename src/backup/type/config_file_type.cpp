@@ -259,8 +259,8 @@ uint32_t CFG_Baktype_NextStartupExtractNext(void *pvData, uint16_t *pusLen, void
         return uiRet;
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, pstList->astEntry[i].uiVrID, pstLocal);
-    // The list has a fixed length. Behind it follow the section of each virtual system but 0, the choice of each domain,
-    // and the absent virtual systems whose files wait.
+    // The list has a fixed length. Behind it follow the section of each virtual system but 0, the choice of each
+    // domain, and the absent virtual systems whose files wait.
     std::string payload(reinterpret_cast<const char *>(pstList.get()), sizeof(*pstList));
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         if (const uint32_t uiVrID = pstList->astEntry[i].uiVrID) {

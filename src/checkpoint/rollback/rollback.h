@@ -108,6 +108,6 @@ void TellRollbackProgress(const CFG_ROLLBACK_HANDLE &stHandle, const CFG_WAIT_MS
                           CFG_LOCAL_DATA *pstLocal);
 // Takes a feature downgrade's marks away, also from the session that has them.
 void ClearDowngrade(CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
-// CFG_ERR_SYSTEM_BUSY with its reason unless the session has nothing else to do. Its lock alone would let it in, and the
-// work that it began would lose its state.
+// CFG_ERR_SYSTEM_BUSY with its reason unless the session has nothing else to do. Its lock alone would let it in, and
+// the work that it began would lose its state.
 uint32_t RefuseWhileAtWork(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

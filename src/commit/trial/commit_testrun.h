@@ -26,16 +26,16 @@ struct TrialOutcome {
     uint32_t uiInfoCode = CFG_INFO_PLAIN_COMMIT;
     bool bConfirmed = false;
 
-    // The result for the answer, where uiOwn is the result of the commit itself. A failure to begin or prolong the trial
-    // is told by uiInfoCode. There is no such number for a failure to confirm it, so the answer gets uiResult.
+    // The result for the answer, where uiOwn is the result of the commit itself. A failure to begin or prolong the
+    // trial is told by uiInfoCode. There is no such number for a failure to confirm it, so the answer gets uiResult.
     uint32_t ResultWith(uint32_t uiOwn) const
     {
         return uiOwn || uiInfoCode != CFG_INFO_PLAIN_COMMIT ? uiOwn : uiResult;
     }
 };
 
-// Lets a commit that has ended begin the trial, prolong it, confirm it, or leave it as it was. Every end of a commit calls
-// this after releasing the lock of the commit, and nothing else decides about the trial.
+// Lets a commit that has ended begin the trial, prolong it, confirm it, or leave it as it was. Every end of a commit
+// calls this after releasing the lock of the commit, and nothing else decides about the trial.
 TrialOutcome SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA *pstLocal);
 // An answer that confirms the trial waits until no start of either board would still take the trial back. *ppstRsp is
 // null when the answer waits.

@@ -143,8 +143,8 @@ void RetryLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, DMS_MSG **ppstRsp, uint32
 
 constexpr uint32_t RISK_SAVES_MOST = 121; // so that the chain ends when the saves of a virtual system always fail
 
-// Whether the virtual system runs, its users are warned that its startup file is out of date, and the board may write that
-// file. The warning ends when the virtual system has no startup file.
+// Whether the virtual system runs, its users are warned that its startup file is out of date, and the board may write
+// that file. The warning ends when the virtual system has no startup file.
 bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) ||

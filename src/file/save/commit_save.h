@@ -20,6 +20,6 @@ void CFG_UserConfigChangeProc(CFG_VS_COMM_CB *pstVsCB, CFG_AUTOSAVE_CB *pstAutoS
 // not allowed while it ran.
 void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal);
 
-// Somebody commits values that are there already. Nothing changes, but the next start has to give these values, also after
-// the choice of another startup file.
+// Somebody commits values that are there already. Nothing changes, but the next start has to give these values, also
+// after the choice of another startup file.
 void KeepUnchangedCommit(CFG_SESSION_CB *pstSession, CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal);

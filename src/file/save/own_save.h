@@ -1,9 +1,9 @@
 // Saves that the board makes by itself for its next start. Callers only say that such a save is due. Whether the save
 // writes anything, and what, is decided here when the save begins.
 //
-// When somebody chooses or fetches a startup file with another configuration than the running one, the board leaves that
-// file alone. The same holds when somebody chooses to have no startup file. Each domain has a note about the choice in
-// the startup profile, and the standby gets the note with the name of the startup file:
+// When somebody chooses or fetches a startup file with another configuration than the running one, the board leaves
+// that file alone. The same holds when somebody chooses to have no startup file. Each domain has a note about the
+// choice in the startup profile, and the standby gets the note with the name of the startup file:
 //
 //   event                                              NONE        CHOSEN      COMMITTED
 //   choice of another configuration, or of no file;
@@ -24,14 +24,14 @@
 //   a scheduled save, one after an upgrade             the file    nothing     what keeps the commits
 //   commits, or a standby, need a database             what keeps  nothing     what keeps the commits
 //
-// "What keeps the commits" is a database beside the startup file if that file has a text, and otherwise the startup file
-// itself. A domain without a startup file is saved into the usual file, which becomes its startup file. The database of
-// the board also keeps the commits of virtual systems with files of their own. On a product whose commits leave no
-// points, the next start reads only the startup file, so the board always writes that file.
+// "What keeps the commits" is a database beside the startup file if that file has a text, and otherwise the startup
+// file itself. A domain without a startup file is saved into the usual file, which becomes its startup file. The
+// database of the board also keeps the commits of virtual systems with files of their own. On a product whose commits
+// leave no points, the next start reads only the startup file, so the board always writes that file.
 //
-// A deletion of the configuration data leaves a note, too, until the next choice or save. DELETED counts as NONE here. By
-// this note a start tells a deleted startup file from a lost one, and takes no default file in its place. The standby gets
-// the note when such a start has left the board without a startup file.
+// A deletion of the configuration data leaves a note, too, until the next choice or save. DELETED counts as NONE here.
+// By this note a start tells a deleted startup file from a lost one, and takes no default file in its place. The
+// standby gets the note when such a start has left the board without a startup file.
 #pragma once
 #include "file/domain.h"
 #include "file/save/save.h"
@@ -68,17 +68,17 @@ bool IsSaveWorthwhile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // ---- Commits that the next start would not give yet
 //
-// The commits wait until a save of the board has kept them, or until somebody chooses another configuration. The standby
-// knows that commits wait, so that it can save them if the active board dies. Whatever keeps a save from beginning need
-// not report its end, because every tick of five seconds tries again.
+// The commits wait until a save of the board has kept them, or until somebody chooses another configuration. The
+// standby knows that commits wait, so that it can save them if the active board dies. Whatever keeps a save from
+// beginning need not report its end, because every tick of five seconds tries again.
 
 // Notes that commits wait, unless the next start would give them. False during a trial, which may still be taken back.
 bool NoteCommitsToSave(CFG_LOCAL_DATA *pstLocal);
 void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal);
 void SaveCommits(CFG_LOCAL_DATA *pstLocal);        // after a commit that asks for it
 void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal); // at every tick of five seconds
-// A save of the board's own has ended. Saves again if that save missed commits, and sends the answers that need not wait
-// any longer.
+// A save of the board's own has ended. Saves again if that save missed commits, and sends the answers that need not
+// wait any longer.
 void SaveMissedCommits(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
 // The answer to a commit, after SaveCommits. If a save still has to keep the commit, the answer is sent when that save
 // has ended, and *ppstRsp is null.

@@ -34,8 +34,8 @@ bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && ReadIdentity(szPath, stId, pstLocal);
 }
 
-// The database that was saved together with the startup file. A database that was saved later beside the text holds more
-// than the file.
+// The database that was saved together with the startup file. A database that was saved later beside the text holds
+// more than the file.
 bool FindDatabaseOfFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     return FindStartupDatabase(szPath, pstLocal) &&
@@ -197,7 +197,8 @@ void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLo
     uint32_t uiBase = 0;
     if (!ReadBaseOfSave(stSave, uiBase, pstLocal))
         return;
-    // An upgrade has let the flow identifiers begin anew. The old points have higher ones, and would pass for new points.
+    // An upgrade has let the flow identifiers begin anew. The old points have higher ones, and would pass for new
+    // points.
     if (uiBase == pstLocal->uiConfigID && CMF_DBDiff_GetLastPoint(0, pstLocal) > uiBase)
         CMF_DBDiff_DeleteAll(0, "numbers begin anew", pstLocal);
     Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");

@@ -152,8 +152,8 @@ uint32_t AdjustOnCreateTrans(uint16_t *pusState)
                                CFG_SESSION_STATE_DELETE_TRANS, CFG_SESSION_STATE_ROLLBACK_CONFIG}));
 }
 
-// The DBMS component answers the saves of an action as it answers those that a commit or a rollback makes on its way. What
-// the session does besides says nothing about the former.
+// The DBMS component answers the saves of an action as it answers those that a commit or a rollback makes on its way.
+// What the session does besides says nothing about the former.
 bool IsForAction(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_WAIT_MSG_BUF *pstAction =

@@ -40,8 +40,8 @@ uint32_t Replay(DMS_MSG *pstCopy, const CFG_NAMED_DATA &stNamed, CFG_LOCAL_DATA 
     return uiRet ? Fail(uiRet, "pfScheduler") : CFG_OK;
 }
 
-// Where the wait of a queued request ends. One that runs and is refused again stands at the end of its queue, and goes on
-// waiting: its time does not begin anew.
+// Where the wait of a queued request ends. One that runs and is refused again stands at the end of its queue, and goes
+// on waiting: its time does not begin anew.
 class Wait
 {
 public:

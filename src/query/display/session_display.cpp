@@ -20,8 +20,8 @@
 namespace
 {
 
-// Whether a requester of virtual system uiVrID sees the session. The logical system's users may end them all; and whoever
-// has locked the logical system holds up the others, too.
+// Whether a requester of virtual system uiVrID sees the session. The logical system's users may end them all; and
+// whoever has locked the logical system holds up the others, too.
 bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = stSession.uiLrId, uiOther = stSession.uiVrId;

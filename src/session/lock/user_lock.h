@@ -93,6 +93,6 @@ void CFG_DeleteActionLockTimer(CFG_LOCK_CB *pstLockCB, CFG_LOCAL_DATA *pstLocal)
 
 // Ends a session's idle timer, whether or not it still holds a user lock.
 void DropUserLockTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-// Whose user lock keeps the others out of the domain: one of its own or, since the logical system and its detached virtual
-// systems exclude each other, one of those. CFG_SESSION_NONE without one.
+// Whose user lock keeps the others out of the domain: one of its own or, since the logical system and its detached
+// virtual systems exclude each other, one of those. CFG_SESSION_NONE without one.
 uint16_t UserLockHolder(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
