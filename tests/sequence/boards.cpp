@@ -198,7 +198,7 @@ void Boards::Commit(System &system, const std::string &line, bool oneStage, cons
     Say(line, result);
     user.End();
     EXPECT_EQ(result != 0, trial != nullptr) << "only a trial keeps others from committing";
-    system.hasHistory |= !oneStage;
+    system.hasHistory |= !oneStage && With(system.running, line) != system.running;
     if (!result)
         Changed(system, With(system.running, line));
 }

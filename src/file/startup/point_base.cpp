@@ -239,7 +239,8 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
         CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
     }
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the standby must get the base after the file
-    return CFG_OK; // the choice counts, also when the file could not be protected
+    // The choice counts, also when the file could not be protected.
+    return CFG_OK;
 }
 
 void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
