@@ -53,8 +53,9 @@ std::string Holdings()
 {
     CFG_LOCAL_DATA *local = g_pstCfgThis;
     if (!local)
-        return HOLDINGS_END;
+        return std::string(HOLDINGS_BEGIN) + HOLDINGS_END;
     std::ostringstream out;
+    out << HOLDINGS_BEGIN;
     BaseConfiguration base("holdings_base");
     WriteConfiguration(
         base.Get(), Running(), [&](const std::string &line) { out << line << "\n"; }, Secrets::Hidden);

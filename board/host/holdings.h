@@ -5,9 +5,9 @@
 namespace board
 {
 
-inline constexpr char HOLDINGS_END[] = "end of the board\n";
+inline constexpr char HOLDINGS_BEGIN[] = "the board holds\n", HOLDINGS_END[] = "end of the board\n";
 
-// One fact a line, up to HOLDINGS_END. Two boards that are in step and at rest give the same text.
+// One fact a line, between these two. Two boards that are in step and at rest give the same text.
 std::string Holdings();
 
 } // namespace board

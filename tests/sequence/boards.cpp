@@ -718,8 +718,11 @@ void Boards::ReturnStandby()
 
 void Boards::ConfirmTrial()
 {
-    if (trial)
+    if (trial) {
+        constexpr uint32_t NEXT_SAVE_MS = 10000; // nobody waits for an answer, so the save may begin a little later
+        Settle(NEXT_SAVE_MS);
         Changed(board, board.running);
+    }
     trial.reset();
 }
 
@@ -874,7 +877,8 @@ Text Boards::Running(const System &system) const
 {
     Text lines;
     std::istringstream in(seen);
-    for (std::string line; std::getline(in, line) && !line.starts_with("change ");)
+    std::string line;
+    for (std::getline(in, line); std::getline(in, line) && !line.starts_with("change ");)
         if (line.starts_with("vlan 3 ") == (system.vs == RED))
             lines.insert(line);
     return lines;
