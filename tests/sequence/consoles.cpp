@@ -13,16 +13,11 @@
 #include "commit/trial/testrun.h"
 #include "platform/messaging/loop.h"
 #include "query/test_run_abort.h"
-#include "tests/fixture/disk.h"
-#include "tests/fixture/virtual_systems.h"
+#include "shared_board.h"
 #include "worlds.h"
-
-namespace fs = std::filesystem;
 
 namespace
 {
-
-constexpr uint32_t RED = 3, SHARED = 5, MINUTE_MS = 60000;
 
 // What somebody types, line after line.
 const struct Command {
@@ -117,23 +112,9 @@ struct Seat {
     }
 };
 
-class Consoles : public WithVirtualSystems<BoardScenario>
+class Consoles : public SharedBoard
 {
 public:
-    void Prepare(const std::string &place)
-    {
-        SetUp();
-        EXPECT_EQ(Create(RED, "red"), 0u);
-        EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
-        EXPECT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
-        EXPECT_EQ(Configure(0, {"port a mtu 2000", "vscontainer 5 name shared state 1"}), 0u);
-        EXPECT_EQ(SaveForNextStart(0, "main.cfg"), 0u);
-        EXPECT_EQ(Configure(0, {"port b"}), 0u);
-        EXPECT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
-        ShutDown();
-        fs::rename(folder, place);
-    }
-
     void Play(const Sequence &sequence, const std::string &prepared)
     {
         folder = getenv("BOARD_PLACE") + std::string("/board");

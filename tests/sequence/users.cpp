@@ -4,18 +4,15 @@
 #include "board/host/holdings.h"
 #include "file/save/save.h"
 #include "frame/list.h"
+#include "shared_board.h"
 #include "tests/commit/scripted_fixture.h"
-#include "tests/fixture/disk.h"
-#include "tests/fixture/virtual_systems.h"
 #include "tests/power/held_back.h"
 #include "worlds.h"
-
-namespace fs = std::filesystem;
 
 namespace
 {
 
-constexpr uint32_t RED = 3, SHARED = 5, MINUTE_MS = 60000, HOUR_MS = 60 * MINUTE_MS;
+constexpr uint32_t HOUR_MS = 60 * MINUTE_MS;
 
 // Somebody with a session of his own.
 struct Person {
@@ -171,7 +168,7 @@ struct Step {
     bool Does(unsigned effect) const { return !what.empty() && (Asks().does & effect); }
 };
 
-class Users : public WithVirtualSystems<BoardScenario>
+class Users : public SharedBoard
 {
 public:
     explicit Users(const std::string &prepared)
@@ -187,16 +184,7 @@ public:
     void Prepare(const std::string &kind, const std::string &place)
     {
         editsLock = kind == "locking";
-        SetUp();
-        EXPECT_EQ(Create(RED, "red"), 0u);
-        EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
-        EXPECT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
-        EXPECT_EQ(Configure(0, {"port a mtu 2000", "vscontainer 5 name shared state 1"}), 0u);
-        EXPECT_EQ(SaveForNextStart(0, "main.cfg"), 0u);
-        EXPECT_EQ(Configure(0, {"port b"}), 0u);
-        EXPECT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
-        ShutDown();
-        fs::rename(folder, place);
+        SharedBoard::Prepare(place);
     }
 
     void Play(const Sequence &sequence)
