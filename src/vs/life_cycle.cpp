@@ -173,8 +173,8 @@ void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     }
 }
 
-// Answers the requests that wait for locks of the virtual system, and its users' commits that are at work. The requests
-// of the component itself whose sessions are gone end, too.
+// Answers the requests that wait for locks of the virtual system, and what else its users have asked for. The requests of
+// the component itself whose sessions are gone end, too.
 void EndRequests(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     for (const uint16_t usQueueId : {stVrCb.MsgExQID, stVrCb.MsgShQID, stVrCb.EditQID}) {
@@ -191,7 +191,7 @@ void EndRequests(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
             continue;
         if (stContext.pfnDestroy == CFG_DeleteAppMtnContext)
             CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal);
-        else if (stContext.usMsgType == CFG_CFGI_COMMIT)
+        else
             CFG_MsgWaitTimeout(&stContext.stTimerPara, pstLocal);
     }
 }
