@@ -23,6 +23,7 @@ struct Person {
     std::unique_ptr<board::Session> session;
     std::set<std::string> committed, open;        // lines: they are there at the end, or they are not
     static inline std::set<std::string> tried[2]; // by anybody in a trial with a name: of the board, of red
+    static inline std::set<std::string> were;     // there for a while, in a trial: a rollback may bring them back
 
     std::string NewLine()
     {
@@ -68,10 +69,13 @@ Outcome Commit(Person &who)
 Outcome Try(Person &who)
 {
     board::Session &session = *who.session;
-    if (const uint32_t result = co_await Edit(who))
+    const std::string line = who.NewLine();
+    if (const uint32_t result = co_await EditLine(who, line))
         co_return result;
     const board::Session::CommitWish wish{.kind = 3, .trialSeconds = 60};
     const board::Reply reply = co_await session.Commit(wish);
+    if (reply.result == 0)
+        Person::were.insert(line);
     co_return reply.result;
 }
 
@@ -86,8 +90,10 @@ Outcome TryByName(Person &who)
         co_return result;
     const board::Session::CommitWish wish{.kind = 3, .trialSeconds = 60, .persist = NAME};
     const board::Reply reply = co_await session.Commit(wish);
-    if (reply.result == 0 && who.open.erase(line))
+    if (reply.result == 0 && who.open.erase(line)) {
         Person::tried[who.vs == RED].insert(line);
+        who.open.clear(); // what he has edited before has come along
+    }
     co_return reply.result;
 }
 
@@ -364,7 +370,8 @@ private:
             for (const std::string &line : person.committed)
                 EXPECT_TRUE(someAreUndone || IsThere(line)) << line << " was committed";
             for (const std::string &line : person.open)
-                EXPECT_FALSE(IsThere(line)) << line << " was not committed";
+                EXPECT_FALSE(IsThere(line) && !(someAreUndone && Person::were.contains(line)))
+                    << line << " was not committed";
         }
         for (const auto &lines : Person::tried)
             for (const std::string &line : lines)
