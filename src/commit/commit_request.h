@@ -5,8 +5,7 @@
 //   session's state            who works                whose answer goes on in
 //   READY                      agent: commit            CFG_CommitOrgReqOnReady             asked, locked, queued
 //   PRE_COMMIT                 standby: PRE_COMMIT      CFG_ContinuePreCommit
-//                              DBMS: what has changed   CFG_PrecommitTerRspOnPrecommit      nothing: once more, as an
-// empty one
+//                              DBMS: what has changed   CFG_PrecommitTerRspOnPrecommit      nothing: again, as empty
 //   COMMIT_CHECK               ECM: check               CFG_PrecommitTerRspOnCheck
 //   [COMMIT_SAVE_BASECKP]      DBMS: a checkpoint       CFG_SaveCkpRspOnCommitSave          a first commit, a trial
 //                              standby: CREATE_DEP      CFG_ContinueCreateDep

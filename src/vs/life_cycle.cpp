@@ -173,8 +173,8 @@ void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     }
 }
 
-// Answers the requests that wait for locks of the virtual system, and what else its users have asked for. The requests of
-// the component itself whose sessions are gone end, too.
+// Answers the requests that wait for locks of the virtual system, and what else its users have asked for. The requests
+// of the component itself whose sessions are gone end, too.
 void EndRequests(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     for (const uint16_t usQueueId : {stVrCb.MsgExQID, stVrCb.MsgShQID, stVrCb.EditQID}) {
