@@ -66,31 +66,20 @@ Outcome Commit(Person &who)
     co_return reply.result;
 }
 
-Outcome Try(Person &who)
+// Whoever knows its name may confirm a trial, end it, or give it more time, also when its owner has gone.
+constexpr char NAME[] = "work", NO_NAME[] = "";
+
+template <const char *name> Outcome Try(Person &who)
 {
     board::Session &session = *who.session;
     const std::string line = who.NewLine();
     if (const uint32_t result = co_await EditLine(who, line))
         co_return result;
-    const board::Session::CommitWish wish{.kind = 3, .trialSeconds = 60};
+    const board::Session::CommitWish wish{.kind = 3, .trialSeconds = 60, .persist = name};
     const board::Reply reply = co_await session.Commit(wish);
     if (reply.result == 0)
         Person::were.insert(line);
-    co_return reply.result;
-}
-
-// Whoever knows its name may confirm a trial, end it, or give it more time, also when its owner has gone.
-constexpr char NAME[] = "work";
-
-Outcome TryByName(Person &who)
-{
-    board::Session &session = *who.session;
-    const std::string line = who.NewLine();
-    if (const uint32_t result = co_await EditLine(who, line))
-        co_return result;
-    const board::Session::CommitWish wish{.kind = 3, .trialSeconds = 60, .persist = NAME};
-    const board::Reply reply = co_await session.Commit(wish);
-    if (reply.result == 0 && who.open.erase(line)) {
+    if (*name && reply.result == 0 && who.open.erase(line)) {
         Person::tried[who.vs == RED].insert(line);
         who.open.clear(); // what he has edited before has come along
     }
@@ -126,9 +115,9 @@ const struct Request {
 } REQUESTS[] = {
     {"edit", Edit},
     {"commit", Commit},
-    {"trial", Try, HOLDS},
+    {"trial", Try<NO_NAME>, HOLDS},
     {"abort", [](Person &p) { return Simply([&] { return p.session->Commit({.kind = 2}); }); }},
-    {"try-by-name", TryByName, HOLDS},
+    {"try-by-name", Try<NAME>, HOLDS},
     {"confirm", Confirm},
     {"give-up", [](Person &p) { return Simply([&] { return p.session->Commit({.kind = 2, .persistId = NAME}); }); }},
     {"discard", [](Person &p) { return Simply([&] { return p.session->Discard(); }); }},
