@@ -171,3 +171,12 @@ void DeleteWaitingVsExcept(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *ps
         Report(CFG_DeleteVsStartupKey(uiVrID, pstLocal), "WaitingVs");
     }
 }
+
+void SetFilesOfEarlierVsAside(uint32_t uiVrID, const char *szName, uint64_t ullBirth, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal) || !IsOtherBirth(uiVrID, ullBirth) ||
+        Report(CFG_MakeRoomForVs(uiVrID, szName, 0, pstLocal), "RoomForVs"))
+        return;
+    Report(SetBirthOfVs(uiVrID, ullBirth), "BirthOfVs");
+    Report(CFG_NewVsStartupKey(uiVrID, szName, pstLocal), "NewVsStartupKey");
+}

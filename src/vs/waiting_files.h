@@ -31,3 +31,6 @@ std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal);
 uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA *pstLocal);
 // On the standby: the active board keeps these. Somebody has deleted the others.
 void DeleteWaitingVsExcept(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal);
+// On the standby: a virtual system was made while this board was away. The files here of an earlier one with its number
+// and name step aside at once, not at the end of the batch: the batch may be cut off.
+void SetFilesOfEarlierVsAside(uint32_t uiVrID, const char *szName, uint64_t ullBirth, CFG_LOCAL_DATA *pstLocal);

@@ -287,8 +287,10 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         ExpectBase(pstList->uiLrID, stEntry, pstLocal);
         VsSection stSection{};
         const bool bKnown = stEntry.uiVrID && more.Take(stSection);
-        if (bKnown && IsText(stSection.szName) && IsVsName(stSection.szName))
+        if (bKnown && IsText(stSection.szName) && IsVsName(stSection.szName)) {
+            SetFilesOfEarlierVsAside(stEntry.uiVrID, stSection.szName, stSection.ullBirth, pstLocal);
             CFG_NewVsStartupKey(stEntry.uiVrID, stSection.szName, pstLocal);
+        }
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (bKnown) {

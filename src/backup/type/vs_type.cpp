@@ -8,7 +8,6 @@
 #include "checkpoint/checkpoint_folder.h"
 #include "frame/state/configuration_id.h"
 #include "platform/database/records.h"
-#include "platform/helpers/startup_profile.h"
 #include "session/lock/system_lock.h"
 #include "vs/birth.h"
 #include "vs/description.h"
@@ -17,6 +16,7 @@
 #include "vs/life_cycle.h"
 #include "vs/reach.h"
 #include "vs/reset.h"
+#include "vs/waiting_files.h"
 
 namespace
 {
@@ -118,18 +118,6 @@ struct BornVs {
 };
 #pragma pack(pop)
 static_assert(sizeof(BornVs) == 124);
-
-// The virtual system was made while this board was away. The files here of an earlier one with its number and name step
-// aside now, not at the end of the batch: the batch may be cut off.
-void SetFilesOfEarlierVsAside(const BornVs &stVs, CFG_LOCAL_DATA *pstLocal)
-{
-    const uint32_t uiVrID = stVs.stRec.uiVrID;
-    if (CFG_GetRealVrCtrlCB(stVs.stRec.uiLrID, uiVrID, pstLocal) || !IsOtherBirth(uiVrID, stVs.ullBirth) ||
-        Report(CFG_MakeRoomForVs(uiVrID, stVs.stRec.szVsName, 0, pstLocal), "RoomForVs"))
-        return;
-    Report(SetBirthOfVs(uiVrID, stVs.ullBirth), "BirthOfVs");
-    Report(CFG_NewVsStartupKey(uiVrID, stVs.stRec.szVsName, pstLocal), "NewVsStartupKey");
-}
 
 uint32_t StartVs(const CFG_BAK_EDIT_VS &stRec, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
 {
@@ -286,7 +274,7 @@ uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA 
     stVs.uiStatus = stRec.uiVsState;
     DeleteReplacedVs(stVs, pstLocal);
     if (BornVs stBorn; bBatch && GetRecord(stBorn, uiLen, pvData) && IsVsName(stRec.szVsName))
-        SetFilesOfEarlierVsAside(stBorn, pstLocal);
+        SetFilesOfEarlierVsAside(stBorn.stRec.uiVrID, stBorn.stRec.szVsName, stBorn.ullBirth, pstLocal);
     if (CFG_VsCreate(&stVs, uiCreateEvt, pstLocal))
         CFG_DEBUG("ERROR_ON_VS_CREATE\r\n   (VS_ID: %u)", stRec.uiVrID);
     if (stRec.uiVsState == CFG_VS_RUNNING)
