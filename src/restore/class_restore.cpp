@@ -32,6 +32,7 @@
 #include "vs/held_file.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
+#include "vs/reset.h"
 #include "vs/system_start.h"
 #include "vs/waiting_files.h"
 
@@ -287,13 +288,15 @@ uint32_t CFG_GetRecordFromAppDB(uint32_t uiClassId, const CMF_DB_CONDS *pstConds
     return CMF_DBSelectAllRec(uiDbId, CMF_GetTabIdByClassId(uiClassId), pstConds, &stFields, &stBuf);
 }
 
-uint32_t CFG_AdjustVsStatus(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *)
+uint32_t CFG_AdjustVsStatus(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     bool bStopped = false;
     if (uint32_t uiRet = ReadIsStopped(uiLrID, uiVrID, bStopped))
         return uiRet;
-    if (bStopped)
-        DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STOPPED);
+    if (!bStopped)
+        return CFG_OK;
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STOPPED);
+    EndReplacement(uiVrID, pstLocal); // a stopped virtual system replays no file
     return CFG_OK;
 }
 
