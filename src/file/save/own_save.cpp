@@ -130,6 +130,12 @@ void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pst
         SetChoice(uiVrID, Choice::NONE, pstLocal);
 }
 
+void NoteCommitBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN)
+        SetChoice(uiVrID, Choice::COMMITTED, pstLocal);
+}
+
 bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
@@ -156,8 +162,7 @@ void UpdateChoiceOnCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal
     if (bTrial || SavesEachCommit(pstLocal->stPolicy))
         return;
     for (uint32_t uiDomain : {uiVrID, 0u})
-        if (ChoiceOf(uiDomain, pstLocal) == Choice::CHOSEN)
-            SetChoice(uiDomain, Choice::COMMITTED, pstLocal);
+        NoteCommitBehindChoice(uiDomain, pstLocal);
 }
 
 // ---- What is saved -----------------------------------------------------------------------------------
@@ -202,8 +207,8 @@ bool NoteCommitsToSave(CFG_LOCAL_DATA *pstLocal)
 void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal)
 {
     pstLocal->stFile.stWaitingCommits.bWait = bWait;
-    if (bWait && ChoiceOf(0, pstLocal) == Choice::CHOSEN)
-        SetChoice(0, Choice::COMMITTED, pstLocal);
+    if (bWait)
+        NoteCommitBehindChoice(0, pstLocal);
 }
 
 void SaveCommits(CFG_LOCAL_DATA *pstLocal)

@@ -12,6 +12,7 @@
 //   commit, also in a virtual system, or of values
 //     that are there already; confirmed trial          NONE        COMMITTED   COMMITTED
 //   save into the startup file                         NONE        NONE        NONE
+//   a session's save of a database beside that file    NONE        COMMITTED   COMMITTED
 //   start that takes the startup file                  NONE        NONE        NONE
 //   start that cannot read all of that file            as it was
 //   start from a database saved beside that file       NONE        -           COMMITTED
@@ -45,6 +46,9 @@ void NoteChoice(uint32_t uiVrID, bool bOfWhatRuns, CFG_LOCAL_DATA *pstLocal);
 void SetChoice(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal);
 // Somebody, or the board, has saved the domain into that file. Only a save into the startup file ends a choice.
 void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
+// What runs is to outlast the next start after all: by a commit, or because a session has saved a database beside the
+// chosen file.
+void NoteCommitBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // Whether this start loads a database that was saved beside the startup file later than the file.
 bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal);
 // The start has restored the domain, or has ended the replay of its text.

@@ -197,6 +197,8 @@ void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLo
     uint32_t uiBase = 0;
     if (!ReadBaseOfSave(stSave, uiBase, pstLocal))
         return;
+    if (stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY)
+        NoteCommitBehindChoice(0, pstLocal);
     // An upgrade has let the flow identifiers begin anew. The old points have higher ones, and would pass for new
     // points.
     if (uiBase == pstLocal->uiConfigID && CMF_DBDiff_GetLastPoint(0, pstLocal) > uiBase)
