@@ -333,6 +333,7 @@ void Boards::RollBack(System &system)
 
 void Boards::ResetRed()
 {
+    red.ran.insert(red.running); // the board may save before the reset has come to its end
     EXPECT_EQ(Reset(RED), 0u);
     Settle(5000);
     EXPECT_TRUE(!IsActive() || ComesToRun(RED));
@@ -937,6 +938,7 @@ void Boards::MayHaveSaved(System &system, const std::string &file)
     if (trial && !system.vs)
         system.files[file].insert(beforeTrial);
     if (!system.vs) {
+        red.files[InBoard(file)].merge(Texts(red.ran));
         red.files[InBoard(file)].insert(red.running);
         redOf.erase(file);
     }
