@@ -293,6 +293,8 @@ void Boards::Choose(System &system, const std::string &file)
     const uint32_t result = Ask(user.Session().SetStartup(file), ENOUGH_MS).result;
     Say("choose " + file, result);
     user.End();
+    if (const auto there = onOtherDisk.find(file); !IsActive() && there != onOtherDisk.end())
+        board.files.insert(*there);
     const bool isThere = !file.empty() && system.files.contains(file);
     EXPECT_EQ(result == 0 || result == DEP_HMAC_NONE, isThere);
     if (result == DEP_HMAC_NONE)
@@ -547,7 +549,8 @@ void Boards::Pass(uint32_t minutes)
     constexpr uint32_t TRIAL_MINUTES = 60, INTERVAL_MINUTES = 30;
     // Beside a text that somebody has chosen there is a database then, which the next start tells.
     const bool isToSave = minutes > INTERVAL_MINUTES && board.running.contains(SAVES_ITSELF) && !trial &&
-                          !isProtected && MayWrite(board) && !board.files[board.next].contains(board.running);
+                          !isProtected && !isFull && MayWrite(board) &&
+                          !board.files[board.next].contains(board.running);
     const auto before = SavedFiles();
     PLT_Advance(minutes * MINUTE_MS);
     if (isToSave) {
@@ -968,11 +971,12 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     const auto files = SavedFiles();
     written.clear(), isOtherDisk = isOtherRed = false;
     board.ran = red.ran = {};
-    const bool hasNoRoom = std::exchange(isFull, false);
+    const bool hasNoRoom = isFull;
     if (hasNoRoom)
         PLT_SetDiskFree(0);
     step(*this);
     if (hasNoRoom) {
+        isFull = false;
         Settle(1000);
         PLT_SetDiskFree(UINT32_MAX);
         Settle(2 * MINUTE_MS); // a standby gets what it has missed

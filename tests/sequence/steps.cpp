@@ -147,13 +147,15 @@ bool MakesSense(const Sequence &sequence)
 bool MakesSenseForTwo(const Sequence &sequence)
 {
     Place place = ACTIVE;
-    bool isFilling = false, isFull = false;
+    bool isFilling = false, isFull = false, isArchive = false;
     for (const std::string &name : sequence) {
         if (sequence.front() == WAITING && name.starts_with("red.")) // nothing happens
             continue;
-        // The operator's order for a start is written to the disk, and is refused when that is full.
-        if (std::exchange(isFull, name == "full-standby") && name.starts_with("start:"))
+        // When the disk is full, the operator's order for a start is refused, and an archive is not unpacked.
+        if (std::exchange(isFull, name == "full-standby") &&
+            (name.starts_with("start:") || (isArchive && IsStart(name))))
             return false;
+        isArchive |= name == "choose:same" || (name.starts_with("choose:") && name.ends_with(".dat"));
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
