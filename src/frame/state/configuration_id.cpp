@@ -12,6 +12,7 @@
 #include "frame/state/change_report.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "restore/dcn.h"
 #include "vs/description.h"
 #include "vs/reach.h"
 
@@ -262,8 +263,8 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     uint32_t uiBase = 0, uiLast = 0;
     if (uiBuildrun)
         stRec.uiConfigID = 1;
-    else if (IsStartedBesideFile(pstLocal))
-        stRec.uiConfigID = CFG_CONFIG_ID_UNKNOWN;
+    else if (IsStartedBesideFile(pstLocal) || HasOnlyManagementNetwork(pstLocal))
+        stRec.uiConfigID = CFG_CONFIG_ID_UNKNOWN; // the file has something else than what runs
     else if (CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) == CFG_OK && uiBase && uiLast > uiBase)
         stRec.uiConfigID = uiBase; // the start has merged commits that the file has not got
     else
