@@ -130,6 +130,14 @@ bool IsProtected(const Sequence &sequence)
     return last != sequence.begin() && std::none_of(last, sequence.end(), IsStart);
 }
 
+// A commit on a full disk is saved a minute later. A start before that may lose it, and a choice may count again then.
+bool IsChoiceOpen(const Sequence &sequence)
+{
+    const auto full = std::ranges::find(sequence, "commit:full-disk");
+    return full != sequence.end() && full + 1 != sequence.end() && IsStart(full[1]) &&
+           std::any_of(sequence.begin(), full, [](const std::string &name) { return name.starts_with("choose:"); });
+}
+
 // The board has started from a file without red. What red has saved waits for a choice that brings it back.
 constexpr char WAITING[] = "waiting";
 
@@ -139,7 +147,7 @@ bool MakesSense(const Sequence &sequence)
     if (IsProtected({sequence.begin(), sequence.end() - 1}) && last != "commit" && last != "edit" && !IsStart(last))
         return false;
     return last != *(sequence.end() - 2) && !(sequence.front() == "new" && last.starts_with("red.")) &&
-           HasOrderlyTrials(sequence) &&
+           HasOrderlyTrials(sequence) && !IsChoiceOpen(sequence) &&
            (behind.empty() || std::ranges::count(sequence, behind) ||
             (sequence.front() == WAITING && behind == "choose:foreign.cfg"));
 }
