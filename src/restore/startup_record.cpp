@@ -9,6 +9,7 @@
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
+#include "restore/dcn.h"
 #include "restore/replay/second_restore.h"
 #include "restore/source/chain.h"
 #include "restore/start_log.h"
@@ -23,7 +24,11 @@ constexpr uint32_t CONFIG_ID = 1, CHANGE_ID = 1;
 // The record of the startup file in the startup table.
 uint32_t RecordFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, uint32_t uiChangeId, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_CFGFILE_REC stRec{.uiLsID = uiLrID, .uiVsID = uiVrID, .uiConfigID = CONFIG_ID, .uiUsrCfgChgId = uiChangeId};
+    const bool bPartly = uiVrID == 0 && HasOnlyManagementNetwork(pstLocal); // the file has more than what runs
+    CFG_CFGFILE_REC stRec{.uiLsID = uiLrID,
+                          .uiVsID = uiVrID,
+                          .uiConfigID = bPartly ? CFG_CONFIG_ID_UNKNOWN : CONFIG_ID,
+                          .uiUsrCfgChgId = uiChangeId};
     if (uint32_t uiRet = CopyText(stRec.aucFileName, szName))
         return uiRet;
     CFG_CalculateCfgFileCRCCode(uiLrID, uiVrID, szName, &stRec.uiFileCrc, pstLocal);

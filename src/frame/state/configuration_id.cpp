@@ -261,10 +261,10 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     const bool bWithDatabase = CFG_IsDatFile(szStartup, pstLocal) ||
                                (CFG_IsZipFile(szStartup, pstLocal) && CFG_IsDatStartupFileValid(szPath, pstLocal));
     uint32_t uiBase = 0, uiLast = 0;
-    if (uiBuildrun)
-        stRec.uiConfigID = 1;
-    else if (IsStartedBesideFile(pstLocal) || HasOnlyManagementNetwork(pstLocal))
+    if (HasOnlyManagementNetwork(pstLocal) || (!uiBuildrun && IsStartedBesideFile(pstLocal)))
         stRec.uiConfigID = CFG_CONFIG_ID_UNKNOWN; // the file has something else than what runs
+    else if (uiBuildrun)
+        stRec.uiConfigID = 1;
     else if (CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) == CFG_OK && uiBase && uiLast > uiBase)
         stRec.uiConfigID = uiBase; // the start has merged commits that the file has not got
     else
