@@ -224,6 +224,7 @@ void TryAll(const World &world, const std::vector<KnownFault> &known)
                 sequences.push_back(pair);
         for (const size_t steps : {3, 5})
             std::ranges::move(explorer.Some(steps, world.longer / SHARE, SEED), std::back_inserter(sequences));
+        std::ranges::transform(world.again, std::back_inserter(sequences), Words);
     } else {
         const auto Number = [&](size_t at, int otherwise) {
             return words.size() > at ? std::stoi(words[at]) : otherwise;

@@ -19,6 +19,8 @@ struct World {
     std::function<void(const std::string &beginning, const std::string &folder)> prepare;
     std::function<void(const Sequence &, const std::string &folder)> play;
     size_t pairs, longer; // how many of them a usual run tries
+    // What has broken a rule once, and is too long to be met by chance. A usual run tries these, too.
+    std::vector<std::string> again{};
 };
 
 // A sequence that is known to break a rule, and why. Longer ones with the same steps in the same

@@ -228,6 +228,12 @@ World OneBoardWorld()
     world.beginnings.push_back("new");
     world.pairs = 100, world.longer = 40;
     world.makesSense = MakesSense;
+    world.again = {
+        "cfg red.choose stop:red restart resume:red",
+        "zip choose:mistyped.cfg start:network upgrade",
+        "cfg choose:old.cfg start:network choose:old.cfg upgrade",
+        "saving edit upgrade start:network hours",
+    };
     return world;
 }
 
@@ -238,5 +244,6 @@ World TwoBoardsWorld()
         world.steps.push_back(step.name);
     world.makesSense = MakesSenseForTwo;
     world.pairs = 80, world.longer = 10;
+    world.again = {"waiting standby:dies rollback start:empty standby:comes"};
     return world;
 }
