@@ -547,10 +547,14 @@ void Boards::Settle(uint32_t ms)
 void Boards::Pass(uint32_t minutes)
 {
     constexpr uint32_t TRIAL_MINUTES = 60, INTERVAL_MINUTES = 30;
+    const auto WithoutBlue = [](Text text) { // which has a file of its own
+        std::erase_if(text, [](const std::string &line) { return line.starts_with("vlan 4 "); });
+        return text;
+    };
+    const bool isSaved = std::ranges::count(board.files[board.next], WithoutBlue(board.running), WithoutBlue);
     // Beside a text that somebody has chosen there is a database then, which the next start tells.
     const bool isToSave = minutes > INTERVAL_MINUTES && board.running.contains(SAVES_ITSELF) && !trial &&
-                          !isProtected && !isFull && MayWrite(board) &&
-                          !board.files[board.next].contains(board.running);
+                          !isProtected && !isFull && MayWrite(board) && !isSaved;
     const auto before = SavedFiles();
     PLT_Advance(minutes * MINUTE_MS);
     if (isToSave) {
@@ -1008,6 +1012,8 @@ void Boards::CheckStandby()
     std::erase_if(savedAlone, [&](const std::string &file) { return !onOtherDisk.contains(file); });
     std::set<std::string> except = savedAlone;
     except.insert("initial.config"); // made anew where it is missing
+    if (!HasNextStartText(Local()))
+        except.insert("config.dat"); // the database beside a text: no start looks at it
     EXPECT_TRUE(Alike(except));
 }
 

@@ -170,9 +170,9 @@ bool MakesSenseForTwo(const Sequence &sequence)
             (place == STANDBY &&
              (name == "commit:full-disk" || name == "save+commit" || name == "translate" || name.ends_with("silence"))))
             return false;
-        // A standby that is not filled does not take over, nor is it upgraded, and a translation has to be asked for
-        // again behind that.
-        const std::set<std::string> notMeanwhile{"change-roles", "full-standby", "active:dies",
+        // A standby that is not filled does not take over, nor is it upgraded. A translation and the abort of a trial
+        // have to be asked for again behind that.
+        const std::set<std::string> notMeanwhile{"change-roles", "full-standby", "active:dies",  "abort",
                                                  "translate",    "upgrade:both", "upgrade:abort"};
         if (std::exchange(isFilling, name == "standby:refill") && notMeanwhile.contains(name))
             return false;
