@@ -1,6 +1,7 @@
 #include "commit/trial/testrun.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "backup/type/save_state_type.h"
 #include "checkpoint/checkpoint_file.h"
@@ -95,6 +96,14 @@ void TakePersistId(CFG_TESTRUN_HANDLE &stHandle)
 void Trace(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiEvent, uint32_t uiResult)
 {
     CMF_InsertDebugInfo(CFG_DBGTYPE_TESTRUN, &stHandle, uiEvent, uiResult);
+}
+
+// Who has left during his trial is kept until it ends, or is somebody else's.
+void SetOwner(CFG_TESTRUN_HANDLE &stHandle, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstBefore = DEP_GetSessionCB(std::exchange(stHandle.usSessionId, usSessionId));
+    if (pstBefore && pstBefore->usSsnId != usSessionId && (pstBefore->ucDeleteFlags & CFG_SSN_DELETE_AFTER_TRIAL))
+        CFG_SendDelSsnReq2CFG(pstBefore->usSsnId, 0, pstLocal);
 }
 
 // Time and way back: a trial has both. A lock that isn't to be had just now is no reason to keep for good what was
@@ -245,7 +254,7 @@ uint32_t CFG_TestRun_BeginProc(uint16_t usSessionId, uint32_t uiTimeoutLen, uint
         return CFG_ERR_PARA_NULLPTR;
     const bool bAgain = uiQuiet && pstHandle->enTestrunState == CFG_TESTRUN_RUNNING;
     pstHandle->enTestrunState = CFG_TESTRUN_RUNNING;
-    pstHandle->usSessionId = usSessionId;
+    SetOwner(*pstHandle, usSessionId, pstLocal);
     if (uint32_t uiRet = Begin(*pstHandle, uiVrID, uiTimeoutLen, pstLocal)) {
         Fail(uiRet, "TestrunStartFailed");
         if (!bAgain) // one that nobody has confirmed goes on without its lock
@@ -296,7 +305,7 @@ uint32_t CFG_TestRun_ResetProc(uint16_t usSessionId, uint32_t uiTimeoutLen, CFG_
         GoOn(*pstHandle, pstLocal);
         return Fail(uiRet, "TestrunRestFailed");
     }
-    pstHandle->usSessionId = usSessionId;
+    SetOwner(*pstHandle, usSessionId, pstLocal);
     pstHandle->uiTestrunStartTime = SecondsNow();
     pstHandle->uiTimeLen = uiTimeoutLen * 1000;
     pstHandle->uiRollbackRetry = 0;

@@ -229,8 +229,8 @@ TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
 {
     constexpr uint32_t WRONG_NAME = 0x00801FB0, NO_TRIAL = 0x00801FB2;
     const size_t sessions = Sessions();
-    for (bool confirms : {true, false}) {
-        SCOPED_TRACE(confirms);
+    for (const std::string way : {"confirms", "aborts", "takes it over"}) {
+        SCOPED_TRACE(way);
         User owner(*this), other(*this, false, {.userGroup = 1});
         EXPECT_EQ(other.Commit({.persistId = "work"}), NO_TRIAL);
         ASSERT_EQ(owner.Edit("port port1 mtu 9100"), 0u);
@@ -242,7 +242,20 @@ TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
         EXPECT_EQ(other.Commit({.persistId = "holiday"}), WRONG_NAME);
         EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
         EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_RUNNING);
-        if (confirms) {
+        if (way == "takes it over") {
+            const board::Session::CommitWish moreTime{
+                .kind = TRIAL, .trialSeconds = 60, .persist = "work", .persistId = "work"};
+            EXPECT_EQ(other.Commit(moreTime), 0u);
+            EXPECT_EQ(other.End(), 0u);
+            User third(*this, false, {.userGroup = 1});
+            EXPECT_EQ(third.Commit(moreTime), 0u);
+            PLT_Advance(1000);
+            EXPECT_EQ(Sessions(), sessions + 1) << "only its owner is there";
+            EXPECT_EQ(third.Commit({.kind = ABORT, .persistId = "work"}), 0u);
+            EXPECT_EQ(third.End(), 0u);
+            continue;
+        }
+        if (way == "confirms") {
             EXPECT_EQ(other.Commit({.persistId = "work"}), 0u);
             EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9100\nport port2 mtu 1600\n");
             ASSERT_EQ(other.Edit("port port1 mtu 9000"), 0u);
