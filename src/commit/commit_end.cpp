@@ -8,6 +8,7 @@
 #include "commit/commit_response.h"
 #include "commit/commit_time.h"
 #include "commit/edit/edit_config.h"
+#include "commit/edit/edit_end.h"
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun.h"
 #include "debug/trace/packet_trace_handle.h"
@@ -261,6 +262,8 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     if (uiResult)
         DEP_ClearBuildrunHaBySessionId(usSessionId);
+    if (bStored && pstContext->pMsg->ucMsgType == CFG_CFGI_EDIT_CONFIG)
+        CFG_SetOnePhaseCommitSign(usSessionId, pstCommit->usEffectMode, uiLrID, uiVrID, pstLocal);
 
     if (!pstCommit || !pstCommit->pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");

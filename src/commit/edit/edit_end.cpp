@@ -205,7 +205,6 @@ struct Exit {
         uint32_t uiRet = CFG_OnePhaseCommitProc(usQueueId, pstContext, copy.get(), pstLocal, ppstRsp);
         if (uiRet)
             Fail(uiRet, "OnePhaseCommit");
-        CFG_SetOnePhaseCommitSign(usSessionId, usEffectMode, uiLrID, uiVrID, pstLocal);
         return uiRet;
     }
 };

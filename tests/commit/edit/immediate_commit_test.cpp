@@ -30,4 +30,31 @@ TEST_F(ImmediateCommit, AOneStageSessionCommitsEachEdit)
     EXPECT_THAT(Running(), HasSubstr("port port6"));
 }
 
+// It goes with the commit before it, and one that has not come into force is none.
+TEST_F(ImmediateCommit, OnlyOneThatHasSucceededCountsForARollback)
+{
+    const struct {
+        const char *edit;
+        uint32_t result;
+        const char *left;
+    } cases[] = {{"port single1", 0, "port b1"},
+                 {"port refused speed 400001", CFG_ERR_ROLLBACK_SUCCESS, "port a2"}}; // by an application
+    User user(*this), program(*this, true);
+    for (const std::string number : {"1", "2"}) {
+        const auto &[edit, result, left] = cases[std::stoi(number) - 1];
+        const auto Commit = [&](const char *port) {
+            EXPECT_EQ(user.Edit(port + number), 0u);
+            EXPECT_EQ(user.Commit(), 0u);
+        };
+        Commit("port a"), Commit("port b");
+        EXPECT_EQ(program.Edit(edit), result);
+        Commit("port c");
+        EXPECT_EQ(Ask(user.Session().Rollback({.commits = 2}), 60000).result, 0u);
+        const std::string running = Running();
+        EXPECT_THAT(running, HasSubstr("port a" + number));
+        EXPECT_EQ(running.find("port b" + number) != running.npos, left == "port b" + number);
+        EXPECT_THAT(running, Not(HasSubstr("port c" + number)));
+    }
+}
+
 } // namespace
