@@ -5,6 +5,7 @@
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "session/delete_session.h"
+#include "session/session.h"
 
 namespace
 {
@@ -76,9 +77,8 @@ void ScheduleHead(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
     Report(CFG_ScheduleQueue(usQueueId, pstLocal), "ScheduleQueue");
 }
 
-// While a lock keeps the queue still, the first request that needs none goes to its head. It overtakes
-// none of its own session.
-bool PutEndingFirst(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
+// The first request for which that holds goes to the head of its queue. It overtakes none of its own session.
+template <class Predicate> bool PutFirst(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal, Predicate mayRun)
 {
     DLL_LIST &stList = pstLocal->pstWaitQueue[usQueueId].stMsgList;
     auto IsFirstOfSession = [&](const CFG_WAIT_MSG_BUF &stParked) {
@@ -88,7 +88,7 @@ bool PutEndingFirst(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
         return false;
     };
     for (CFG_WAIT_MSG_BUF &stParked : ListOf<CFG_WAIT_MSG_BUF>(stList)) {
-        if (!MayEndNow(stParked, pstLocal) || !IsFirstOfSession(stParked))
+        if (!mayRun(stParked, pstLocal) || !IsFirstOfSession(stParked))
             continue;
         PLT_ListRemove(&stList, &stParked.stNode);
         PLT_ListAddHead(&stList, &stParked.stNode);
@@ -97,10 +97,19 @@ bool PutEndingFirst(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
     return false;
 }
 
+// Whether an edit of that session would be worked at, and not parked again.
+bool DoesSessionRest(const CFG_WAIT_MSG_BUF &stParked, CFG_LOCAL_DATA *)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stParked.usSessionId);
+    return !pstSession ||
+           (pstSession->usState == CFG_SESSION_STATE_READY && !(pstSession->uiSsnFlags & CFG_SSNFLAG_COMMITTING));
+}
+
 void ScheduleExclusive(CFG_VR_CTRL_CB *pstVrCb, bool bMayRun, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = pstVrCb->MsgExQID;
-    if (Waiting(usQueueId, pstLocal) && (bMayRun || PutEndingFirst(usQueueId, pstLocal))) {
+    // While a lock keeps the queue still, what needs none goes on.
+    if (Waiting(usQueueId, pstLocal) && (bMayRun || PutFirst(usQueueId, pstLocal, MayEndNow))) {
         CFG_DEBUG(
             "Start to schedule exclusive lock wait queue, LrID = %u, uiVrID = %u, QueueID = %u, MsgCouter = %u \r\n",
             pstVrCb->uiLrID, pstVrCb->uiVrID, usQueueId, Waiting(usQueueId, pstLocal));
@@ -187,8 +196,10 @@ uint32_t CFG_ScheduleOnePipeQueue(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_ScheduleEditPipeQueue(CFG_LOCAL_DATA *pstLocal)
 {
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
-        if (stVrCb.uiVsMode != 0 || stVrCb.uiVrID == 0)
+        if (Waiting(stVrCb.EditQID, pstLocal) && (stVrCb.uiVsMode != 0 || stVrCb.uiVrID == 0)) {
+            PutFirst(stVrCb.EditQID, pstLocal, DoesSessionRest); // nobody waits for another one's commit
             CFG_ScheduleOnePipeQueue(stVrCb.EditQID, pstLocal);
+        }
     return CFG_OK;
 }
 

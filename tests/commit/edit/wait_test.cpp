@@ -24,6 +24,11 @@ protected:
         board::Reply reply = co_await user.Session().Commit();
         co_return reply.result;
     }
+    static board::Task<uint32_t> Edit(User &user, std::string line)
+    {
+        board::Reply reply = co_await user.Session().Edit(std::move(line));
+        co_return reply.result;
+    }
     static board::Task<uint32_t> Validate(User &user)
     {
         board::Reply reply = co_await user.Session().Validate();
@@ -121,6 +126,24 @@ TEST_F(WaitScenario, ACommitWaitsTenSecondsForABusySystem)
         EXPECT_EQ(user.Commit(), 0u); // his edits are still there
         EXPECT_THAT(Running(), HasSubstr(mtu));
     }
+}
+
+// Somebody's commit waits for a slow application, and his next edit for that.
+TEST_F(WaitScenario, AnEditWaitsForNobodyElsesCommit)
+{
+    User anna(*this), ben(*this);
+    ASSERT_EQ(anna.Edit("port a"), 0u);
+    board::Task<uint32_t> commit = Commit(anna);
+    while (StateOf(anna) != CFG_SESSION_STATE_COMMIT_EFFECT && PLT_Step())
+        ;
+    PLT_RemovePeer(ADM, false);
+    board::Task<uint32_t> own = Edit(anna, "port b");
+    PLT_Advance(1000);
+    board::Task<uint32_t> first = Edit(ben, "bundle x count 2"), second = Edit(ben, "port c");
+    EXPECT_EQ(Wait(std::move(first), 5000), 0u);
+    EXPECT_EQ(Wait(std::move(second), 5000), 0u);
+    EXPECT_FALSE(own.Done());
+    EXPECT_FALSE(commit.Done());
 }
 
 // An edit that is committed at once meets a busy system. When its commit is refused in the end, the
