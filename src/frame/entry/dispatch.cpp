@@ -286,7 +286,8 @@ uint32_t FinishDifference(uint32_t uiSender, const ThreadFinish &stFinish, uint3
         return Fail(uiFound, "GetMsgContext");
     }
     uint32_t uiRet = CFG_SynCfgDiffFinishMsgProc(uiSender, &stFinish.stThread, pstLocal);
-    if (uiRet) {
+    if (uiRet) { // the requester may be gone, without having heard of it
+        CFG_DealwithCurrentTaskOnQuery(pstContext, pstLocal);
         CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
         Fail(uiRet, "synCfgDiffFinish");
     }

@@ -126,19 +126,23 @@ uint32_t CFG_SpecificSynFinishMsgProc(CFG_SYNDIFF_TASK *pstTask, DMS_MSG *pstReq
 {
     if (!pstTask || !pstReq || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
-    CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
     if (!IsRunning(pstTask->usSessionId, pstTask->uiTransNo, pstLocal)) // given up while the worker was at it
         return CFG_OK;
     const uint32_t uiRet =
         CFG_CreateSpecificSyncReadyRsp(pstReq, pstTask->uiTdbId, pstTask->uiResult, pstLocal, ppstRsp);
-    if (pstTask->uiResult || uiRet) {
-        CFG_SpecificSyncClear(stSync.usTarget, pstLocal);
-    } else {
-        DEP_SessionClearDepositoryWithLock(stSync.usTarget);
-        if (const uint16_t usSource = std::exchange(stSync.usSource, CFG_SESSION_NONE); DEP_GetSessionCB(usSource))
-            RenewCandidate(usSource, pstLocal);
-    }
+    if (pstTask->uiResult || uiRet)
+        CFG_SpecificSyncClear(pstTask->usSessionId, pstLocal);
     return uiRet;
+}
+
+void SpecificSyncIsDelivered(const CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!IsRunning(stTask.usSessionId, stTask.uiTransNo, pstLocal)) // it has failed
+        return;
+    CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
+    DEP_SessionClearDepositoryWithLock(stSync.usTarget);
+    if (const uint16_t usSource = std::exchange(stSync.usSource, CFG_SESSION_NONE); DEP_GetSessionCB(usSource))
+        RenewCandidate(usSource, pstLocal);
 }
 
 uint32_t CFG_SpecificSyncPreCheck(uint16_t usTarget, uint16_t usSource, CFG_LOCAL_DATA *pstLocal)

@@ -1,5 +1,6 @@
 // An agent reads the whole configuration, or takes another session's changes over.
 #include "ha/smoothing/full_sync.h"
+#include "platform/messaging/loop.h"
 #include "query/buildrun.h"
 #include "tests/fixture/pair.h"
 
@@ -18,11 +19,12 @@ protected:
         return Ask(Agent().Ask(
             board::Writer(Agent().Id(), CFG_CFGI_FULL_SYNC, reader.Id(), Agent().NextTransNo()).Add(step).Take()));
     }
-    board::Message Specific(const User &reader, uint32_t query, Step step, uint32_t source, uint32_t database = 0)
+    board::Message Specific(const User &reader, uint32_t query, Step step, uint32_t source, uint32_t database = 0,
+                            const board::Agent *program = nullptr)
     {
         constexpr uint32_t DATABASE = 44, SOURCE = 48, TYPE = 180;
         const uint8_t empty[140]{};
-        return board::Writer(Agent().Id(), CFG_CFGI_BUILDRUN, reader.Id(), query)
+        return board::Writer((program ? *program : Agent()).Id(), CFG_CFGI_BUILDRUN, reader.Id(), query)
             .Add(step, empty)
             .Set(DATABASE, database)
             .Set(SOURCE, source)
@@ -30,6 +32,12 @@ protected:
             .Take();
     }
     board::Reply Send(board::Message request) { return Ask(Agent().Ask(std::move(request), true)); }
+    static board::Task<uint32_t> Begin(board::Agent &agent, board::Message request)
+    {
+        board::Asker::Question question = agent.Ask(std::move(request));
+        const board::Reply reply = co_await question;
+        co_return reply.result;
+    }
     static uint32_t DatabaseOf(const board::Reply &ready)
     {
         return message::View(ready.message.get()).Get<uint32_t>(56);
@@ -130,6 +138,33 @@ TEST_F(Synchronisation, ARefusedOneLosesNobodysChanges)
     EXPECT_THAT(Running(), HasSubstr("port3"));
 }
 
+// Its request is not read yet; or the worker has just finished, and the answer reaches nobody.
+TEST_F(Synchronisation, WhoDiesInItsMidstTakesNothingAlong)
+{
+    User writer(*this), second(*this);
+    second.EndTransaction();
+    for (const int messages : {0, 1}) {
+        SCOPED_TRACE(messages);
+        ASSERT_EQ(writer.Edit("port port2 mtu " + std::to_string(1600 + messages)), 0u);
+        auto program = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
+        {
+            User reader(*this, *program);
+            reader.EndTransaction();
+            const board::Task<uint32_t> ready =
+                Begin(*program, Specific(reader, program->NextTransNo(), START, writer.Id(), 0, program.get()));
+            for (int n = 0; n < messages; ++n)
+                PLT_Step();
+            while (messaging::process.busyWorkers)
+                usleep(100);
+        }
+        program.reset();
+        PLT_Advance(5000);
+        const uint32_t query = Agent().NextTransNo();
+        EXPECT_EQ(Send(Specific(second, query, START, writer.Id())).result, 0u);
+        Send(Specific(second, query, END, writer.Id()));
+    }
+}
+
 // Memory is short at one step after the other, those of the worker among them.
 TEST_F(Synchronisation, OneThatFailsGivesTheChangesBack)
 {
@@ -139,11 +174,7 @@ TEST_F(Synchronisation, OneThatFailsGivesTheChangesBack)
         const std::string line = "port port2 mtu " + std::to_string(1600 + failing);
         ASSERT_EQ(writer.Edit(line), 0u);
         const uint32_t query = Agent().NextTransNo();
-        board::Task<uint32_t> ready = [](board::Agent &agent, board::Message request) -> board::Task<uint32_t> {
-            board::Asker::Question question = agent.Ask(std::move(request));
-            board::Reply reply = co_await question;
-            co_return reply.result;
-        }(Agent(), Specific(reader, query, START, writer.Id()));
+        board::Task<uint32_t> ready = Begin(Agent(), Specific(reader, query, START, writer.Id()));
         PLT_FailNext(PLT_FAIL_ALLOC, failing);
         Run([] { return true; }, 0);
         PLT_FailNext(PLT_FAIL_ALLOC, 0);
