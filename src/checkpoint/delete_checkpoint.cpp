@@ -85,6 +85,19 @@ void NoteDeleted(CFG_CKP_UPDATE_REC &stUpdate, uint32_t uiCommitId)
         stUpdate.auiDelCommitId[stUpdate.uiDelCkpNum++] = uiCommitId;
 }
 
+// Somebody else's, chosen by their places in the same lists. They go when the DBMS has answered.
+bool IsDeletionAtWork(const CFG_WAIT_MSG_BUF &stOwn, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_WAIT_MSG_BUF &stOther :
+         ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[stOwn.stWaitPara.usQueueID].stMsgList)) {
+        const CFG_COMMIT_ID_LIST *pstList = CommitIdsOf(&stOther);
+        if (&stOther != &stOwn && pstList && pstList->uiNum && pstList->uiKind != CFG_DEL_CKP_AUTO &&
+            pstList->uiVsId == stOwn.uiVrId)
+            return true;
+    }
+    return false;
+}
+
 // Takes the checkpoints out of the lists. *pbAnswered: the event that tells the standby answers.
 uint32_t Forget(CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *pstLocal)
 {
@@ -221,6 +234,10 @@ uint32_t CFG_ActionDelCkpProc(CFG_WAIT_MSG_BUF *pstContext, CMF_ATOM *pstAtom, C
         return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs");
     if (uint32_t uiRet = ReadCkpCbAgain(pstCkpCb, pstLocal))
         return Fail(uiRet, "ReadCkpCb");
+    if (IsDeletionAtWork(*pstContext, pstLocal)) {
+        CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_CKP_LOCKED);
+        return Fail(CFG_ERR_SYSTEM_BUSY, "DeletionAtWork");
+    }
     if (uiNum == 0 || pstCkpCb->stNormalList.uiCount < uiNum)
         return Fail(CFG_ERR_RESERVEDF, "uiCommitNum");
 
