@@ -32,6 +32,7 @@ enum class Control : uint8_t {
     HaRenew, // to the standby; sent: which life of its component is meant
     HaReboot,
     HaPlanned, // to the active board: the standby's next renewal is no failure
+    HaAsk,     // whether the other board still takes messages; flag 1: the answer
 };
 
 struct __attribute__((packed)) ControlBody {

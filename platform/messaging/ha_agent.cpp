@@ -9,6 +9,7 @@
 //                                      and the old one's component is made anew, as standby
 //   the standby is out of step, or     its component is made anew; the active board hears that the
 //   its batch has failed               backup is gone, and then of a new one
+//   the standby hangs for 8 minutes    the same, but the second half happens when it goes on
 //   both boards have become active     the one that has served for less time is made anew, as standby
 //
 // A standby that fails again and again is filled at growing intervals: a batch holds commits up.
@@ -44,6 +45,10 @@ constexpr uint32_t RemovedForGood = 4;
 constexpr uint32_t OutOfStep = 2; // mode of a component's report on itself
 constexpr uint64_t FirstPauseMs = 5000, LongestPauseMs = 600000, Never = UINT64_MAX;
 
+// Questions are counted, not minutes: a board that was itself stopped meanwhile has asked none.
+constexpr uint64_t AskEveryMs = 10000, HangsMs = 480000;
+constexpr uint32_t MostUnanswered = HangsMs / AskEveryMs - 1;
+
 enum Role : uint32_t { Active, Standby };
 
 // A board as the agents see it.
@@ -68,6 +73,9 @@ struct {
     std::optional<uint64_t> refillAt;   // a standby that has failed is not filled again before
     uint64_t pause = 0;
     bool refillWaits = false;
+
+    uint64_t askAt = 0; // whether the standby still takes messages
+    uint32_t unanswered = 0;
 
     std::map<uint32_t, std::map<uint32_t, bool>> watched; // component -> its partners -> reported as up
     std::map<uint8_t, std::optional<uint32_t>> answers;   // by type of order
@@ -146,6 +154,8 @@ void TellNewBackup()
     if (agent.refillWaits)
         return;
     agent.hasBackup = true;
+    agent.askAt = process.cfg.bManualHa ? Never : PLT_NowMs();
+    agent.unanswered = 0;
     PLT_PostHa(PLT_HA_NEW_BACKUP, &other.component, sizeof other.component);
 }
 
@@ -173,6 +183,36 @@ void RenewStandby()
         body.sent = agent.other.life; // it may have begun by itself
         Tell(body);
     }
+}
+
+void Log(uint32_t cid, uint32_t code, const char *item, const char *text)
+{
+    PLT_LOG_REC rec{};
+    QEB_SystimeGet(&rec.stTime);
+    rec.uiLevel = 1;
+    rec.uiCid = cid;
+    rec.uiRet = code;
+    snprintf(rec.szItem, sizeof rec.szItem, "%s", item);
+    PLT_LogWrite(&rec, text);
+}
+
+// The standby does not go when it hangs, and whoever needs its answer would wait for it. All that waits ends as if
+// it had gone; it reads that it must begin anew as soon as it goes on.
+void WatchBackup()
+{
+    if (!agent.hasBackup || PLT_NowMs() < agent.askAt)
+        return;
+    if (agent.unanswered < MostUnanswered) {
+        ++agent.unanswered;
+        agent.askAt = PLT_NowMs() + AskEveryMs;
+        return Tell(NewControl(Control::HaAsk));
+    }
+    Log(AgentCid(), PLT_ERR_TIMEOUT, "StandbyHangs", "the standby has taken no message for 8 minutes");
+    if (agent.stepsDown)
+        agent.renewAs = Active; // nobody takes over
+    RenewStandby();
+    LoseBackup();
+    agent.other.started = false;
 }
 
 // A board that is back at once may start as the active one while the other board is taking over.
@@ -317,6 +357,15 @@ void HandleHaControl(const ControlBody &body)
     case Control::HaPlanned:
         agent.refillAt.reset();
         break;
+    case Control::HaAsk:
+        if (body.flag) {
+            agent.unanswered = 0;
+        } else {
+            ControlBody answer = NewControl(Control::HaAsk);
+            answer.flag = 1;
+            Tell(answer);
+        }
+        break;
     case Control::HaReboot:
         agent.reboots = process.cfg.uiRole == Standby;
         break;
@@ -336,12 +385,13 @@ void HandleHaControl(const ControlBody &body)
 
 uint64_t HaDeadline()
 {
-    return agent.refillWaits ? agent.refillAt.value_or(0) : Never;
+    return std::min(agent.refillWaits ? agent.refillAt.value_or(0) : Never, agent.hasBackup ? agent.askAt : Never);
 }
 
 void FinishHaSwitch()
 {
-    if (HaDeadline() <= PLT_NowMs()) {
+    WatchBackup();
+    if (agent.refillWaits && agent.refillAt.value_or(0) <= PLT_NowMs()) {
         agent.refillWaits = false;
         TellNewBackup();
     }
@@ -460,13 +510,7 @@ uint32_t HAF_GetBackupCompCid(const DMS_MSG *pstMsg, uint32_t *puiCid)
 
 uint32_t HAF_ReportSelfFailureWithLog(uint32_t uiCid, uint32_t uiMode, uint32_t uiCode, const char *pszText)
 {
-    PLT_LOG_REC rec{};
-    QEB_SystimeGet(&rec.stTime);
-    rec.uiLevel = 1;
-    rec.uiCid = uiCid;
-    rec.uiRet = uiCode;
-    strcpy(rec.szItem, "SelfFailure");
-    PLT_LogWrite(&rec, pszText ? pszText : "");
+    Log(uiCid, uiCode, "SelfFailure", pszText ? pszText : "");
     if (uiMode == OutOfStep)
         RenewStandby();
     return PLT_OK;

@@ -28,6 +28,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 constexpr uint32_t MINUTE_MS = 60000, HOUR_MS = 60 * MINUTE_MS;
+constexpr uint32_t PATIENCE_MS = 8 * MINUTE_MS; // with a standby that hangs
 
 class Standby : public BoardPair
 {
@@ -91,13 +92,13 @@ protected:
         Pass(ms);
         return result;
     }
-    // The answer to a question that is asked while the standby says nothing.
+    // The answer to a question that is asked while the standby says nothing. It is given up meanwhile.
     uint32_t BesideSilence(board::Asker::Question &&question)
     {
         auto task = [](board::Asker::Question &asked) -> board::Task<board::Reply> {
             co_return co_await asked;
         }(question);
-        EXPECT_TRUE(PassBesideSilence(HOUR_MS, [&] { return task.Done(); }));
+        EXPECT_TRUE(PassBesideSilence(PATIENCE_MS, [&] { return task.Done(); }));
         return task.Done() ? task.Value().result : CFG_ERR_BUTT;
     }
     // The standby cannot collect the files that come.
@@ -461,11 +462,13 @@ TEST_F(Standby, ABatchWaitsForALockHoweverLongItIsHeld)
 TEST_F(Standby, OneThatFallsSilentInItsBatchIsGivenUpAndFilledLater)
 {
     const uint8_t &state = Local()->stBackupCb.BatchState;
+    EXPECT_EQ(user->Edit("port port2 mtu 1222"), 0u);
     other.Start(folder);
     StepUntil([&] { return state == CFG_BATCH_START || state == CFG_BATCH_VERIFY; });
     other.Silence(true);
-    ASSERT_TRUE(PassBesideSilence(HOUR_MS + MINUTE_MS, [&] { return state == CFG_BATCH_END; }));
+    ASSERT_TRUE(PassBesideSilence(PATIENCE_MS, [&] { return state == CFG_BATCH_END; }));
     EXPECT_FALSE(HasStandby());
+    EXPECT_EQ(BesideSilence(Session().Commit()), 0u);
     other.Silence(false);
     ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
     EXPECT_EQ(Change(), 0u);
@@ -551,18 +554,21 @@ TEST_P(Silence, CostsTheActiveBoardNothingButTime)
     Fill();
     EXPECT_EQ(Change() | Change() | Change() | user->Edit("port port2 mtu 1222"), 0u);
     const std::string &step = GetParam();
-    if (step != "commit" && step != "label") {
+    const bool isHeldBack = step == "commit_behind_much"; // which the standby has not taken yet
+    if (step != "commit" && step != "label" && !isHeldBack) {
         EXPECT_EQ(Do(Session().Commit()), 0u);
     }
     const CFG_CPULIMIT_CFG limit{80, 100, 0, 0};
     other.Silence(true);
-    EXPECT_EQ(BesideSilence(step == "commit"       ? Session().Commit()
-                            : step == "label"      ? Session().Commit({.label = "quiet"})
-                            : step == "checkpoint" ? Take("quiet")
-                            : step == "deletion"   ? Delete(2)
-                            : step == "rollback"   ? Session().Rollback({.commits = 2})
-                            : step == "limit"      ? Session().Act(0x09BF6172, board::BytesOf(limit), 4)
-                                                   : Session().Save("quiet.dat")),
+    if (isHeldBack)
+        PLT_FlowLimit(Local()->PeerCid, 0);
+    EXPECT_EQ(BesideSilence(isHeldBack || step == "commit" ? Session().Commit()
+                            : step == "label"              ? Session().Commit({.label = "quiet"})
+                            : step == "checkpoint"         ? Take("quiet")
+                            : step == "deletion"           ? Delete(2)
+                            : step == "rollback"           ? Session().Rollback({.commits = 2})
+                            : step == "limit"              ? Session().Act(0x09BF6172, board::BytesOf(limit), 4)
+                                                           : Session().Save("quiet.dat")),
               0u);
     EXPECT_EQ(Running().find("port port2 mtu 1222") == std::string::npos, step == "rollback");
     PassBesideSilence(10 * MINUTE_MS, [] { return false; });
@@ -573,10 +579,11 @@ TEST_P(Silence, CostsTheActiveBoardNothingButTime)
 }
 
 INSTANTIATE_TEST_SUITE_P(Steps, Silence,
-                         testing::Values("commit", "label", "checkpoint", "deletion", "rollback", "limit", "save"),
+                         testing::Values("commit", "commit_behind_much", "label", "checkpoint", "deletion", "rollback",
+                                         "limit", "save"),
                          [](const auto &test) { return test.param; });
 
-// It falls silent when one of a commit's events is on its way, for three minutes or for good.
+// It falls silent when one of a commit's events is on its way. After seven minutes it is only slow.
 class SilenceInACommit : public Standby, public testing::WithParamInterface<std::tuple<CFG_BAK_EVT, uint32_t>>
 {
 };
@@ -596,6 +603,8 @@ TEST_P(SilenceInACommit, LeavesItInForceAndAnsweredSo)
     StepUntil(isOnItsWay);
     other.Silence(true);
     PassBesideSilence(ms, [] { return false; });
+    EXPECT_EQ(HasStandby(), ms < PATIENCE_MS);
+    EXPECT_TRUE(ms < PATIENCE_MS || commit.Done());
     other.Silence(false);
     EXPECT_EQ(Wait(std::move(commit), MINUTE_MS).result, 0u);
     EXPECT_THAT(Running(), HasSubstr("port port2 mtu 1222"));
@@ -607,6 +616,6 @@ TEST_P(SilenceInACommit, LeavesItInForceAndAnsweredSo)
 INSTANTIATE_TEST_SUITE_P(Events, SilenceInACommit,
                          testing::Combine(testing::Values(CFG_BAKEVT_PRE_COMMIT, CFG_BAKEVT_CREATE_DEP,
                                                           CFG_BAKEVT_COMMIT_CDB),
-                                          testing::Values(3 * MINUTE_MS, HOUR_MS / 2)));
+                                          testing::Values(7 * MINUTE_MS, PATIENCE_MS)));
 
 } // namespace
