@@ -285,6 +285,8 @@ void OtherBoardChanged(bool up)
         agent.renewAs = Active; // nobody is left to take over
         return;
     }
+    if (agent.activeSince)
+        PublishAll(); // it may have been the active one, too, and have taken some of the names
     if (process.cfg.bManualHa || !HostedComponent() || agent.reboots)
         return;
     if (process.cfg.uiRole == Active && hadBackup)
