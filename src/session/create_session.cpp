@@ -15,6 +15,7 @@
 #include "ha/partner.h"
 #include "platform/log/trace_record.h"
 #include "session/candidate.h"
+#include "session/config_init.h"
 #include "session/delete_session.h"
 #include "session/end_session.h"
 #include "session/lock/lock.h"
@@ -343,8 +344,11 @@ uint32_t CFG_SessionTypeProc(uint16_t usSessionId, uint32_t uiSessionType, CFG_L
         return JoinWork(CFG_GetCurClearPartHandle(pstSession->uiVrId, pstLocal), &CFG_CLEAR_PART_CB::usWorksession,
                         &CFG_CLEAR_PART_CB::usCliSession, usSessionId);
     case CFG_SSN_KIND_CONFIGINIT:
-        return JoinWork(&pstLocal->stSession.stConfigInit, &CFG_CONFIG_INIT_CTX::usOwnerSsnId,
-                        &CFG_CONFIG_INIT_CTX::usCfgInitSsnId, usSessionId);
+        if (uint32_t uiRet = JoinWork(&pstLocal->stSession.stConfigInit, &CFG_CONFIG_INIT_CTX::usOwnerSsnId,
+                                      &CFG_CONFIG_INIT_CTX::usCfgInitSsnId, usSessionId))
+            return uiRet;
+        CFG_MirrorConfigInit(pstLocal); // a take-over asks whose commit it finishes
+        return CFG_OK;
     default:
         return CFG_OK;
     }

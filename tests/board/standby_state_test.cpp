@@ -9,8 +9,11 @@
 #include "frame/message/application_message.h"
 #include "platform/model/point.h"
 #include "query/action.h"
+#include "query/long_action.h"
+#include "session/config_init_all.h"
 #include "session/lock/system_lock.h"
 #include "session/session.h"
+#include "tests/commit/scripted_fixture.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
 
@@ -130,6 +133,32 @@ TEST_F(StandbyState, AnEditInOneStageThatATakeOverInterruptsIsFinished)
     TakeOver();
     EXPECT_TRUE(Run([] { return Running().find("port port7 mtu 1777") != std::string::npos; }, ENOUGH_MS));
     Configure({"port port8"});
+}
+
+using ScriptedState = Scripted<StandbyState>;
+
+// Its commit belongs to the session of the command line that undoes everything.
+TEST_F(ScriptedState, AnInitialisationThatATakeOverFinishesCountsAsDone)
+{
+    Configure({"port port7 mtu 1777"});
+    Fill();
+    SwitchOver();
+    User remote(*this);
+    const CFG_CONFIG_INIT_CTX &init = Local()->stSession.stConfigInit;
+    {
+        auto unanswered = [](board::Session &session) -> board::Task<board::Reply> {
+            constexpr CFG_INITALL_ACTION UNDO{0, 0, CFG_INITALL_ROLLBACK};
+            co_return co_await session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(UNDO), 3);
+        }(remote.Session());
+        StepUntil([&] {
+            const CFG_SESSION_CB *worker = DEP_GetSessionCB(init.usCfgInitSsnId);
+            return worker && worker->usState == CFG_SESSION_STATE_COMMIT_EFFECT;
+        });
+        other.Silence(true);
+    }
+    TakeOver();
+    EXPECT_TRUE(Run([&] { return init.uiState == CFG_INITALL_DONE; }, ENOUGH_MS)) << init.uiState;
+    EXPECT_THAT(Running(), Not(HasSubstr("port7")));
 }
 
 // A file service that copies startup files tells the standby with a save of a type of its own.

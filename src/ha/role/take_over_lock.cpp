@@ -341,8 +341,7 @@ uint32_t CFG_ReSendCommitMsgForPromptPrimary(uint16_t usSessionId, CFG_LOCAL_DAT
 void CFG_CfgInitSetCommitFlagAfterPromptPrimary(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_CONFIG_INIT_CTX &stInit = pstLocal->stSession.stConfigInit;
-    if (stInit.usCfgInitSsnId != CFG_SESSION_NONE && stInit.uiState == CFG_INITALL_RUNNING &&
-        stInit.usCfgInitAllSsnId == usSessionId)
+    if (stInit.uiState == CFG_INITALL_RUNNING && stInit.usCfgInitSsnId == usSessionId)
         CFG_CfgInitAllSetCommitFlagAfterPromptPrimary(pstLocal);
 }
 
