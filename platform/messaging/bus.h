@@ -23,7 +23,7 @@ enum class Control : uint8_t {
     Missed,     // the sender knows that id has left: what it sends from now on is for a successor
     Taken,      // id has handled `value` messages of a queue
     Hold,       // id wants to hold back (flag 1), or no longer, what `value` sends
-    IdleQuery,  // value: number of the round
+    IdleQuery,  // value: number of the round; 0: only whether the other one still takes messages
     IdleAnswer, // value: number of the round; flag: idle; sent and received messages
     ClockMove,  // by `deadline` milliseconds, from timer to timer; flag 1: in one leap
     HaState,    // of a board, see ha_agent.cpp
@@ -32,7 +32,6 @@ enum class Control : uint8_t {
     HaRenew, // to the standby; sent: which life of its component is meant
     HaReboot,
     HaPlanned, // to the active board: the standby's next renewal is no failure
-    HaAsk,     // whether the other board still takes messages; flag 1: the answer
 };
 
 struct __attribute__((packed)) ControlBody {

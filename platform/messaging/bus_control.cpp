@@ -96,13 +96,15 @@ void HandleControl(uint32_t node, const ControlBody &body)
         HoldsBack(body.id, body.value, body.flag != 0);
         break;
     case Control::IdleQuery:
-        if (behind.ms)
+        if (behind.ms && body.value)
             behind.question = {node, uint32_t{body.value}};
         else
             AnswerQuestion(node, body.value);
         break;
     case Control::IdleAnswer:
-        if (body.value != question.number)
+        if (!body.value)
+            BackupAnswers();
+        if (!body.value || body.value != question.number)
             break;
         question.answers++;
         question.idle = question.idle && body.flag;

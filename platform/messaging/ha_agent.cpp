@@ -205,7 +205,7 @@ void WatchBackup()
     if (agent.unanswered < MostUnanswered) {
         ++agent.unanswered;
         agent.askAt = PLT_NowMs() + AskEveryMs;
-        return Tell(NewControl(Control::HaAsk));
+        return Tell(NewControl(Control::IdleQuery));
     }
     Log(AgentCid(), PLT_ERR_TIMEOUT, "StandbyHangs", "the standby has taken no message for 8 minutes");
     if (agent.stepsDown)
@@ -359,15 +359,6 @@ void HandleHaControl(const ControlBody &body)
     case Control::HaPlanned:
         agent.refillAt.reset();
         break;
-    case Control::HaAsk:
-        if (body.flag) {
-            agent.unanswered = 0;
-        } else {
-            ControlBody answer = NewControl(Control::HaAsk);
-            answer.flag = 1;
-            Tell(answer);
-        }
-        break;
     case Control::HaReboot:
         agent.reboots = process.cfg.uiRole == Standby;
         break;
@@ -383,6 +374,11 @@ void HandleHaControl(const ControlBody &body)
     default:
         break;
     }
+}
+
+void BackupAnswers()
+{
+    agent.unanswered = 0;
 }
 
 uint64_t HaDeadline()
