@@ -175,6 +175,12 @@ std::string WordOf(std::span<const uint8_t> value, const MIM_FIELD_INFO &field)
                                          : WriteBytes(value);
 }
 
+bool ReadNumber(std::string_view word, uint32_t &number)
+{
+    auto [end, mistake] = std::from_chars(word.data(), word.data() + word.size(), number);
+    return mistake == std::errc() && end == word.data() + word.size();
+}
+
 bool ValueOf(std::string_view word, const MIM_FIELD_INFO &field, std::vector<uint8_t> &value)
 {
     value.clear();

@@ -17,6 +17,8 @@ namespace board
 std::string WordOf(std::span<const uint8_t> value, const MIM_FIELD_INFO &field);
 // And back; the word comes without quotation marks. False when it is no value for the field.
 bool ValueOf(std::string_view word, const MIM_FIELD_INFO &field, std::vector<uint8_t> &value);
+// A whole word that is a decimal number.
+bool ReadNumber(std::string_view word, uint32_t &number);
 // What such a word is: "text", "number", "address", "time" or "bytes".
 const char *KindOf(const MIM_FIELD_INFO &field);
 // The same with the limits of the class's field: "a number from 0 to 16000".
