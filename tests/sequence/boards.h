@@ -1,5 +1,6 @@
 // A board with a virtual system, "red", and perhaps a standby beside it; what users ask of them, what happens
-// to them, and what has been promised.
+// to them, and what has been promised. boards_requests.cpp has what users ask, boards_events.cpp what happens, and
+// boards.cpp the rules by which they foretell what is there behind it.
 #pragma once
 #include <span>
 
@@ -8,6 +9,13 @@
 #include "tests/fixture/pair.h"
 #include "tests/fixture/translating.h"
 #include "tests/fixture/virtual_systems.h"
+
+// Old.cfg with a mistyped line, which no start takes.
+inline const std::string MISTYPED = "mistyped.cfg";
+
+Text With(Text text, const std::string &line); // behind a commit of the line
+// What is there and should not be, and what is missing.
+std::string Difference(const Text &expected, const Text &now);
 
 class Boards : public Translating<WithVirtualSystems<BoardPair>>
 {
@@ -87,33 +95,42 @@ public:
     static constexpr char SAVES_ITSELF[] = "autosave 0 interval 30 delay 3 cpu 100 cyclic 1 delayed 1 daily 1 hour 2";
 
 protected:
+    // What a request that has succeeded changes in what is promised.
     void HasSaved(System &system, const std::string &file);
     void Chosen(System &system, const std::string &file);
     void Changed(System &system, const Text &now);
-    void Look(); // what the active board holds
-    std::string NextFile(const System &system) const;
-    // What the board's file holds of red.
-    static std::string InBoard(const std::string &file) { return "in the board's " + file; }
-    std::set<std::string> olderThanRed; // files of the board: what they hold of red is older than its own file
-    void RedHasNewFile();
-    bool hasBoardChosenForRed = false; // nobody has in red
+    // A commit or a save counts again for red, too, whatever the choice of a file for the board had meant for it.
     void TakeBoardsChoiceBack();
-    std::string written;      // a saved file, by the step that is taken
-    bool isOtherDisk = false; // likewise
-    bool isOtherRed = false;
-    std::string nextInFill; // the board may still save it, when it is chosen no more
-    void RedIsNew();
-    std::map<std::string, std::shared_ptr<const System>> redOf; // by file of the board that has another one than this
-    bool isOtherRedChosen = false;
-    void RedIsThereAnew();
-    void RedIsThatOf(const std::string &file);
+    void RedHasNewFile();
+    void RedIsNew();                           // nothing is left of the one that had its name
+    void RedIsThereAnew();                     // and files of the board bring the earlier one back
+    void RedIsThatOf(const std::string &file); // the earlier one is back by that file
+    void Look();                               // what the active board holds
+    std::string NextFile(const System &system) const;
+    // What the board's file holds of red, as one of red's own files.
+    static std::string InBoard(const std::string &file) { return "in the board's " + file; }
+
+    // By the step that is taken; each begins without them.
+    std::string written;      // the saved file that it may change
+    bool isOtherDisk = false; // the other board goes on, with the files that it has
+    bool isOtherRed = false;  // red has become another one, and the files of the one before may be gone
+
+    // The startup file as a fill begins: the board may still save it when another one has been chosen behind that.
+    std::string nextInFill;
+    // Red comes from the board's startup file where that was saved behind red's own. These files of the board were not.
+    std::set<std::string> olderThanRed;
+    // The choice of a file for the board, not one in red, says what red has at the next start.
+    bool hasBoardChosenForRed = false;
+    // A file of the board may have been saved while there was another red, whose files wait: that one, by file.
+    std::map<std::string, std::shared_ptr<const System>> redOf;
+    bool isOtherRedChosen = false; // such a file is chosen, so the next start may bring that red back
 
 private:
     using WithVirtualSystems<BoardPair>::Configure;
     void TestBody() override {}
     std::string MoreModel() const override;
     void MoveProduct(const std::string &place);
-    std::string policies; // of another product
+    std::string policies; // rows of the data model, for a product that saves or starts otherwise than the sample
 
     std::string NewLine(const System &system);
     bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }
@@ -121,12 +138,13 @@ private:
     bool DoesRedRun() const { return seen.find(RED_IS + RUNS) != seen.npos; }
     void Settle(uint32_t ms = 200);
     Text Running(const System &system) const;
-    std::string seen; // by the last look
+    std::string seen; // what the active board held at the last look, as "display board" has it
 
     bool IsStandbyFilled() const;
     void CheckStandby();
     void ConfirmTrial(); // by a take-over
     void CheckStart();
+    // A board's disk as the power fails, and what is promised for a start from it.
     struct Disk {
         std::string copy, folder;
         uint32_t number;
@@ -151,15 +169,16 @@ private:
     void CheckFiles(const std::map<std::string, std::string> &before);
 
     static const std::string RED_IS, RUNS, BLUE_RUNS;
-    bool isBeginning = false; // a fill, and what follows does not wait for its end
-    bool isFull = false;      // the disk, for the time of a step
-    bool hasStandby = false, isProtected = false;
+    bool isBeginning = false; // the step has begun a fill, and what follows does not wait for its end
+    bool isFull = false;      // the disk is, during the next step
+    bool hasStandby = false;
+    bool isProtected = false;                 // what is committed ends with the next start, which brings the rest back
     std::set<std::string> savedAlone;         // files that only one board has
-    std::map<std::string, Texts> onOtherDisk; // those that this one has deleted
-    std::unique_ptr<User> trial;
-    Text beforeTrial;
-    std::string tried; // the trial's line
-    int serial = 0;
+    std::map<std::string, Texts> onOtherDisk; // files that this board has deleted, and the other one has still
+    std::unique_ptr<User> trial;              // whose it is, while one runs
+    Text beforeTrial;                         // what its end brings back
+    std::string tried;                        // its line
+    int serial = 0;                           // of the last new line
 };
 
 // Its name is what a sequence is written with.
