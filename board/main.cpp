@@ -9,6 +9,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <sys/auxv.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -193,7 +194,8 @@ void WishForLargePages(char **argv)
     constexpr char WISHES[] = "GLIBC_TUNABLES";
     std::error_code unknown;
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", unknown);
-    if (!getenv(WISHES) && !setenv(WISHES, "glibc.malloc.hugetlb=1", true))
+    const bool isByLoader = !getauxval(AT_BASE); // which was called with the program's name, and would be begun again
+    if (!isByLoader && !getenv(WISHES) && !setenv(WISHES, "glibc.malloc.hugetlb=1", true))
         execv(program.c_str(), argv); // it goes on as it is when that fails
 }
 
@@ -223,6 +225,9 @@ int main(int argc, char **argv)
         return 1;
     }
     const bool isAtTerminal = isatty(STDIN_FILENO);
+    if (isAtTerminal && !options.models.empty() && board::IsMade(options.root))
+        printf("The board in %s is there already, and --virtual changes nothing: --root names a new one.\n",
+               options.root.c_str());
     struct stat input {
     };
     if (!isAtTerminal && (fstat(STDIN_FILENO, &input) || S_ISCHR(input.st_mode)))

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "board/language/objection.h"
 #include "board/language/word.h"
 
 namespace board
@@ -15,8 +16,18 @@ const MIM_CLASS_INFO *ClassReferredTo(const MIM_FIELD_INFO &field)
     return field.uiRefCid ? MIM_LIB_SearchClassInfoByCid(field.uiRefCid) : nullptr;
 }
 
-// Those that there are already, behind what the field takes.
-std::vector<Choice> ValuesOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field, const Configuration &where)
+bool BeginsWith(model::Row row, std::span<const std::string> words, const Configuration &where)
+{
+    const std::string name = words.size() > 1 ? NameOf(row, where) : ""; // its class alone any row has
+    Words own(name);
+    std::string word;
+    return name.empty() ||
+           std::ranges::all_of(words, [&](const std::string &one) { return own.Next(word) && word == one; });
+}
+
+// Those that there are already, behind what the field takes. A key's are those of the objects that begin so.
+std::vector<Choice> ValuesOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field, const Configuration &where,
+                             std::span<const std::string> begun)
 {
     std::vector<Choice> choices{{"", field.acName + std::string(": ") + MeaningOf(info, field)}};
     const MIM_CLASS_INFO *other = ClassReferredTo(field);
@@ -26,7 +37,10 @@ std::vector<Choice> ValuesOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &f
     if (field.usFid == info.usVsFid && where.vs && where.vs != EVERY_VS)
         words.insert(std::to_string(where.vs));
     if (value && (other || (field.ucFlags & PLT_FIELD_KEY)))
-        ForEachRow(where, holder, [&](model::Row row) { words.insert(WordOf(row.Value(*value), *value)); });
+        ForEachRow(where, holder, [&](model::Row row) {
+            if (other || BeginsWith(row, begun, where))
+                words.insert(WordOf(row.Value(*value), *value));
+        });
     for (const std::string &word : words)
         choices.push_back({word, ""});
     return choices;
@@ -87,11 +101,11 @@ std::vector<Choice> ChoicesIn(const std::vector<std::string> &words, const Confi
     const std::span fields(info->pstField, info->usFieldNum);
     for (const MIM_FIELD_INFO &field : fields)
         if ((field.ucFlags & PLT_FIELD_KEY) && at++ == words.size())
-            return ValuesOf(*info, field, where);
+            return ValuesOf(*info, field, where, std::span(words).subspan(isUndo));
     for (; !isUndo && at < words.size(); at += 2)
         if (const auto field = std::ranges::find(fields, words[at], &MIM_FIELD_INFO::acName);
             field != fields.end() && at + 1 == words.size())
-            return ValuesOf(*info, *field, where);
+            return ValuesOf(*info, *field, where, {});
     for (const MIM_FIELD_INFO &field : fields)
         if (!(field.ucFlags & PLT_FIELD_KEY) && std::ranges::find(words, field.acName) == words.end())
             choices.push_back({field.acName, MeaningOf(*info, field)});

@@ -19,6 +19,8 @@
 #include "commit/commit_context.h"
 #include "commit/commit_response.h"
 #include "file/configuration_file.h"
+#include "frame/list.h"
+#include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/place.h"
@@ -33,6 +35,8 @@ namespace
 
 constexpr char DISPLAY_BOARD[] = "display board";
 constexpr uint16_t WAITS_FOR_COMMIT_SECONDS = 10; // of somebody else
+constexpr char BOARD_ITSELF[] = "root";           // beside the names of virtual systems
+constexpr char TRIAL_OF_CONSOLES[] = "console";   // any of them may end it
 
 // What stands for a field's value in the help.
 std::string PlaceholderOf(const MIM_FIELD_INFO &field)
@@ -57,6 +61,11 @@ std::string UsageOf(const MIM_CLASS_INFO &info)
 }
 
 constexpr size_t WIDTH_OF_USAGE = 42;
+
+bool IsOfConsoles(const CFG_TESTRUN_HANDLE &trial)
+{
+    return strcmp(trial.szPersistId, TRIAL_OF_CONSOLES) == 0;
+}
 
 } // namespace
 
@@ -360,6 +369,8 @@ Task<uint32_t> Console::Greet()
         Write(board.start.text);
     if (person.isAtTerminal)
         Write(std::exchange(board.lost, "") + "The configuration is ready. \"help\" lists the commands.\n");
+    if (person.isAtTerminal) // it may have cut him off
+        TellOfTrial();
     co_return CFG_OK;
 }
 
@@ -437,15 +448,14 @@ bool Console::Leave() const
 {
     if (!MayLeave())
         return false;
-    if (const CFG_TESTRUN_HANDLE *trial = Trial(); person.isAtTerminal && trial && trial->usSessionId == session.Id())
-        Write("your trial goes on: \"commit\" or \"commit abort\" at any console ends it\n");
+    TellOfOwnTrial();
     return true;
 }
 
 Task<uint32_t> Console::Exit(std::string)
 {
     if (vs)
-        co_return co_await Enter("root");
+        co_return co_await Enter(BOARD_ITSELF);
     isLeaving = Leave();
     co_return CFG_OK;
 }
@@ -506,7 +516,7 @@ Task<uint32_t> Console::Enter(std::string name)
     uint32_t wanted = 0;
     if (name.empty())
         co_return Misused("enter");
-    if (name != "root" && CFG_GetVsIdByVsName(name.c_str(), &wanted, g_pstCfgThis)) {
+    if (name != BOARD_ITSELF && CFG_GetVsIdByVsName(name.c_str(), &wanted, g_pstCfgThis)) {
         Print("no such virtual system: %s\n", name.c_str());
         co_return CFG_ERR_LRVR_NOT_EXSIT;
     }
@@ -515,6 +525,7 @@ Task<uint32_t> Console::Enter(std::string name)
             Write("there are changes: commit or discard them first\n");
             co_return CFG_ERR_SYSTEM_BUSY;
         }
+        TellOfOwnTrial();
         co_await session.End();
     }
     const uint32_t left = std::exchange(vs, wanted);
@@ -526,29 +537,70 @@ Task<uint32_t> Console::Enter(std::string name)
     co_return result;
 }
 
+// ---- Trials ---------------------------------------------------------------------------------------
+
 const CFG_TESTRUN_HANDLE *Console::Trial() const
 {
     if (!g_pstCfgThis) // a change of roles makes the component anew
         return nullptr;
     const CFG_TESTRUN_HANDLE *trial = CFG_GetVsTestrunHandle(vs, g_pstCfgThis);
-    return trial && trial->enTestrunState == CFG_TESTRUN_RUNNING ? trial : nullptr;
+    return trial && trial->enTestrunState != CFG_TESTRUN_IDLE ? trial : nullptr;
+}
+
+std::string Console::SystemOnTrial() const
+{
+    for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
+        if (const CFG_TESTRUN_HANDLE *trial = CFG_GetVsTestrunHandle(system.uiVrID, g_pstCfgThis);
+            trial && trial != Trial() && trial->enTestrunState == CFG_TESTRUN_RUNNING && IsOfConsoles(*trial))
+            return system.uiVrID ? DEP_VsNameGet(system.uiLrID, system.uiVrID) : BOARD_ITSELF;
+    return "";
+}
+
+void Console::TellOfOwnTrial() const
+{
+    const CFG_TESTRUN_HANDLE *trial = Trial();
+    if (person.isAtTerminal && trial && trial->enTestrunState == CFG_TESTRUN_RUNNING &&
+        trial->usSessionId == session.Id())
+        Print("your trial goes on: \"commit\" or \"commit abort\" at any console%s ends it\n",
+              vs ? (std::string(" in ") + DEP_VsNameGet(0, vs)).c_str() : "");
+}
+
+void Console::TellOfTrial() const
+{
+    const CFG_TESTRUN_HANDLE *trial = Trial();
+    if (const std::string name = SystemOnTrial(); !name.empty())
+        Print("A trial runs in %s: \"enter %s\" to confirm or abort it.\n", name.c_str(), name.c_str());
+    else if (trial && trial->enTestrunState == CFG_TESTRUN_RUNNING && IsOfConsoles(*trial))
+        Write("A trial runs: \"commit\" keeps its changes, \"commit abort\" takes them back.\n");
 }
 
 // Whoever has begun a trial may have cut himself off by it: he ends it at another console. Changes that somebody else
 // has made there are no word for it.
 bool Console::NameTrial(Session::CommitWish &wish, bool isAbort) const
 {
-    static constexpr char TRIAL_OF_CONSOLES[] = "console";
+    // It has no other meaning.
+    const bool isForTrial = isAbort || (!HasEdits() && !wish.trialSeconds && wish.label.empty());
     wish.persist = wish.trialSeconds ? TRIAL_OF_CONSOLES : "";
     const CFG_TESTRUN_HANDLE *trial = Trial();
-    if (!trial)
-        return true;
+    if (!trial) {
+        const bool isElsewhere = isForTrial && !SystemOnTrial().empty();
+        if (isElsewhere)
+            TellOfTrial();
+        return !isElsewhere;
+    }
+    if (trial->enTestrunState == CFG_TESTRUN_ABORTING) { // anything else waits for its end
+        if (isForTrial)
+            Show(CFG_ERR_TESTRUN_CANCEL);
+        return !isForTrial;
+    }
     wish.persistId = TRIAL_OF_CONSOLES;
-    if (wish.persistId == trial->szPersistId && (isAbort || trial->usSessionId == session.Id() || !HasEdits()))
+    if (IsOfConsoles(*trial) && (isAbort || trial->usSessionId == session.Id() || !HasEdits()))
         return true;
     const CFG_SESSION_CB *owner = DEP_GetSessionCB(trial->usSessionId);
     Print("%s: %s\n", owner ? reinterpret_cast<const char *>(owner->aucUserName) : "somebody",
           TextOf(CFG_ERR_IS_TESTRUN).c_str());
+    if (IsOfConsoles(*trial))
+        Write("\"discard\" your changes first; then \"commit\" keeps those of the trial\n");
     return false;
 }
 
@@ -577,10 +629,12 @@ Task<uint32_t> Console::Commit(std::string text)
         Write("a label does not begin with a digit, and is not \"-\"\n");
         co_return CFG_INFO_LABEL_INVALID;
     }
-    if (wish.kind == TRIAL &&
-        (wish.trialSeconds < CFG_TRIAL_MIN_SECONDS || wish.trialSeconds > CFG_TRIAL_MAX_SECONDS)) {
-        Print("a trial lasts from %u to %u seconds\n", CFG_TRIAL_MIN_SECONDS, CFG_TRIAL_MAX_SECONDS);
-        co_return CFG_ERR_PARA_INVALID;
+    if (wish.kind == TRIAL) {
+        if (wish.trialSeconds < CFG_TRIAL_MIN_SECONDS || wish.trialSeconds > CFG_TRIAL_MAX_SECONDS) {
+            Print("a trial lasts from %u to %u seconds\n", CFG_TRIAL_MIN_SECONDS, CFG_TRIAL_MAX_SECONDS);
+            co_return CFG_ERR_PARA_INVALID;
+        }
+        wish.description = "a trial"; // its way back leaves another checkpoint behind this one
     }
     if (!NameTrial(wish, false))
         co_return CFG_ERR_IS_TESTRUN;

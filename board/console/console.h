@@ -87,7 +87,10 @@ private:
     std::vector<Choice> Choices(const std::vector<std::string> &words) const;
     bool MayLeave() const;
     bool Leave() const;                      // false: there are changes
-    const CFG_TESTRUN_HANDLE *Trial() const; // that runs where this console works, or null
+    const CFG_TESTRUN_HANDLE *Trial() const; // that runs, or is being taken back, where this console works; or null
+    std::string SystemOnTrial() const;       // another one, with a trial of consoles; empty when there is none
+    void TellOfTrial() const;                // how it is ended
+    void TellOfOwnTrial() const;             // as he leaves
     // The commit is to end that trial, or to begin one. False: it is not for this commit to end, which was said.
     bool NameTrial(Session::CommitWish &wish, bool isAbort) const;
 

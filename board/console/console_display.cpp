@@ -99,12 +99,12 @@ Task<uint32_t> Console::Display(std::string text)
     for (const auto &source : SOURCES)
         if (word == source.name) {
             which = source.which;
-            text = words.Rest();
-            words.Next(word);
+            text = std::string(words.Rest());
+            Words(text).Next(word);
             break;
         }
     if (!text.empty() && !ClassNamed(word))
-        co_return Misused("display");
+        co_return Unknown(word);
     std::string shown;
     const Configuration running = Running(VsOf(session.Id()));
     const auto object = which == CFG_BUILDRUN_RUNNING ? ObjectNamedIn(text, running) : std::nullopt;
@@ -116,8 +116,10 @@ Task<uint32_t> Console::Display(std::string text)
         Write("nothing is saved for the next start\n");
     else if (result)
         Print("%s\n", TextOf(result).c_str());
+    else if (shown = text.empty() ? shown : LinesThatBegin(shown, text); shown.empty() && text != word)
+        Show(PLT_ERR_NOT_FOUND); // which answers the question: a script goes on
     else
-        Write(text.empty() ? shown : LinesThatBegin(shown, text));
+        Write(shown);
     co_return result;
 }
 

@@ -9,6 +9,7 @@
 #include "file/save/save_admission.h"
 #include "frame/message/information_code.h"
 #include "frame/state/local_data.h"
+#include "platform/depository/configuration_file.h"
 #include "platform/model/model.h"
 #include "session/lock/user_lock.h"
 #include "session/new_session.h"
@@ -66,6 +67,8 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_FILE_UNZIP_FAIL,
      "that file has no configuration as text: it is damaged, or a .db file, which only a start "
      "can read"},
+    {DEP_HMAC_TEXT_WRONG, "it was changed since it was saved, or another board has saved it; without its last line, "
+                          "!CfgFileHmac, it is taken"},
     {CFG_ERR_FILE_INVALIDATA,
      "it is damaged, has no lines of text, or is of a version of the data model that had something which this one "
      "lacks"},
@@ -73,6 +76,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
     // Locks, and others at work
     {CFG_ERR_OTHER_USER_LOCK, "somebody else has locked the configuration"},
+    {CFG_INFO_USER_LOCKED_BY_NAME, "only one user may change the configuration: \"display userlock\" names him"},
     {CFG_ERR_IS_USER_LOCK, "the configuration is locked already"},
     {CFG_ERR_IS_USER_UNLOCKED, "the configuration is not locked"},
     {CFG_ERR_SYSTEM_LOCKED, "the system has locked the configuration for work of its own"},

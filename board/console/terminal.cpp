@@ -221,6 +221,7 @@ void Terminal::ShowLine()
         return;
     el_set(editor, EL_PREP_TERM, 1);
     el_resize(editor);
+    Show("\r\033[K"); // the editor writes its line where the cursor is
     el_set(editor, EL_REFRESH);
 }
 

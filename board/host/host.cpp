@@ -35,6 +35,8 @@ bool HasSoftware()
 }
 
 // The key by which the system knows its own files is made when the first file is signed.
+constexpr char KEY[] = "/integrity.key";
+
 uint32_t MakeKey(const std::string &folder)
 {
     std::string file = folder + "/first.cfg";
@@ -81,6 +83,11 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
     return result ? result : MakeKey(folder);
 }
 
+bool IsMade(const std::string &folder)
+{
+    return std::filesystem::exists(folder + KEY);
+}
+
 std::vector<std::string> SampleProduct()
 {
     return {ModelPath("sample.model")};
@@ -107,7 +114,7 @@ uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
     if (HasSoftware())
         return CFG_OK;
     std::error_code failed;
-    fs::copy_file(first + "/integrity.key", folder + "/integrity.key", fs::copy_options::overwrite_existing, failed);
+    fs::copy_file(first + KEY, folder + KEY, fs::copy_options::overwrite_existing, failed);
     return failed ? CFG_ERR_FILE_IS_NOT_EXIST : CopySoftware(from, SoftwareFolder());
 }
 

@@ -12,6 +12,7 @@ namespace board
 // Makes what a board must have before its first start, in its folder; what is there already stays.
 // The models are the component's and those of a product; without any: the sample product.
 uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models = {});
+bool IsMade(const std::string &folder);
 // The models of the sample product, without and with virtual systems.
 std::vector<std::string> SampleProduct();
 std::vector<std::string> VirtualProduct();

@@ -123,7 +123,7 @@ public:
     {
         std::string word;
         if (!words.Next(word))
-            return Mistake(words.IsBroken() ? "a quotation mark without an end" : "");
+            return Mistake(words.IsBroken() ? OPEN_QUOTATION : "");
         bool undo = word == UNDO;
         if (undo && !words.Next(word))
             return Mistake("undo what?");
@@ -138,7 +138,7 @@ public:
         while (words.Next(word))
             if (!ReadField(command, word))
                 return std::nullopt;
-        return words.IsBroken() ? Mistake("a quotation mark without an end") : std::optional(std::move(command));
+        return words.IsBroken() ? Mistake(OPEN_QUOTATION) : std::optional(std::move(command));
     }
 
 private:
@@ -166,7 +166,7 @@ private:
     {
         std::string word;
         if (!words.Next(word))
-            return error = std::string("no value for ") + field.acName, false;
+            return error = words.IsBroken() ? OPEN_QUOTATION : std::string("no value for ") + field.acName, false;
         uint32_t index = 0;
         std::vector<uint8_t> value;
         bool good = field.uiRefCid ? ReadReference(word, words.WasQuoted(), field.uiRefCid, where, index) &&
@@ -180,6 +180,8 @@ private:
             object += " " + word;
         return good;
     }
+
+    static constexpr char OPEN_QUOTATION[] = "a quotation mark without an end";
 
     static std::string ClassOf(uint32_t cid)
     {

@@ -11,6 +11,7 @@
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/terminal.h"
+#include "tests/fixture/virtual_systems.h"
 
 namespace
 {
@@ -52,7 +53,8 @@ TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)
     operators.ShownUntil("22");
     for (const unsigned short columns : {60, 70}) {
         operators.Resize(columns);
-        EXPECT_THAT(operators.ShownUntil("22"), HasSubstr("port port1 mtu 22"));
+        EXPECT_THAT(operators.ShownUntil("22"), testing::ContainsRegex("\r[^*]*\\*> port port1 mtu 22"))
+            << "in its own place";
     }
     operators.Type("22\r");
     operators.ShownUntil("\n*> ");
@@ -84,6 +86,10 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
     } CASES[] = {
         {"display history", "no commit is recorded yet"},
         {"prot port1", "no such command or class: prot"},
+        {"display prot port1", "no such command or class: prot"},
+        {"display port port9", "there is no such object"},
+        {"port port1 descr \"open", "a quotation mark without an end"},
+        {"userlock 0 locked 1 user bob\ncommit\nport port1 mtu 2000\ncommit", "\"display userlock\" names him"},
         {"rollback 77", "there is no such checkpoint"},
         {"portaddr port1 1.2.3.4\nundo port port1", "portaddr port1 1.2.3.4 refers to it"},
         {"port port1 speed 500000\ncommit", "an application has refused a change"},
@@ -231,6 +237,8 @@ TEST_F(Service, HasSeveralPeopleWhoMeetEachOther)
     EXPECT_EQ(anna.Say("port more"), "*> ");
     EXPECT_EQ(anna.Say("undo port more"), "*> ");
     EXPECT_EQ(anna.Say("exit"), "0") << "there is nothing to commit";
+    EXPECT_EQ(Person(folder, "anna").Say("commit trial 60"), "> ");
+    EXPECT_THAT(Person(folder, "anna").greeting, HasSubstr("A trial runs: \"commit\" keeps its changes"));
     EXPECT_EQ(End(), 0);
 }
 
@@ -279,12 +287,15 @@ TEST_F(Service, TellsWhatMayFollow)
         {"commit trial ", "\tSECONDS\n"},
         {"port ", "port0\t\nport1\t\n"},
         {"portaddr p", "port0\t\nport1\t\n"},
+        {"undo portaddr port1 ", "192.0.2.1\t\n"},
         {"port port1 ", "mtu\ta number from 0 to 16000; 1500 unless it is set\n"},
         {"port port1 mtu 9000 ", "speed\t"},
     };
     Person anna(folder, "anna");
+    anna.Say("portaddr port1 192.0.2.1");
     for (const auto &[begun, choices] : CASES)
         EXPECT_THAT(anna.Ask(begun), HasSubstr(choices)) << begun;
+    EXPECT_THAT(anna.Ask("undo portaddr port0 "), Not(HasSubstr("192.0.2.1"))) << "it is another port's";
 }
 
 // Beside the test's own sessions, as another operator.
@@ -382,6 +393,23 @@ TEST_F(SecondOperator, EndsTheTrialOfAnotherConsole)
     }
 }
 
+class OperatorOfSystems : public WithVirtualSystems<SecondOperator>
+{
+};
+
+TEST_F(OperatorOfSystems, HearsWhereTheTrialRunsThatHeWantsToEnd)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Type({"enter red", "vlan 3 9", "commit trial 60"}), "");
+    EXPECT_EQ(Type({"commit"}), "A trial runs in red: \"enter red\" to confirm or abort it.\n");
+    EXPECT_EQ(Type({"enter red", "commit"}), "");
+    EXPECT_EQ(Type({"port more", "commit trial 60"}), "");
+    EXPECT_THAT(Type({"enter red", "commit abort"}), HasSubstr("A trial runs in root"));
+    PLT_Advance(60000);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("vlan 3 9"), Not(HasSubstr("port more"))));
+}
+
 TEST_F(SecondOperator, HearsWhatBecomesOfATrialWhoseConsoleIsGone)
 {
     EXPECT_EQ(Type({"port port1 mtu 1400", "commit trial 60", nullptr}), "");
@@ -406,6 +434,10 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     ASSERT_EQ(anna.Edit("port more"), 0u);
     ASSERT_EQ(anna.Commit(), 0u);
     std::ofstream(Real("home/hand.cfg")) << "#\nport more\n#\n";
+    std::ifstream saved(Real("home/old.cfg"));
+    std::string changed{std::istreambuf_iterator<char>(saved), {}};
+    std::ofstream(Real("home/changed.cfg")) << changed.replace(changed.find("port0"), 5, "portX");
+    EXPECT_THAT(Type({"startup changed.cfg"}), HasSubstr("it was changed since it was saved"));
     EXPECT_THAT(Type({"startup hand.cfg"}), testing::StartsWith("The next start gives the configuration of hand.cfg"));
     EXPECT_THAT(Type({"startup old.cfg"}), HasSubstr("gives the configuration of old.cfg"));
     EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start)\n"));
