@@ -45,8 +45,7 @@ protected:
     // For those to whom the component connects only once, at its start: one that comes back has to ask.
     // Before that start, and on a standby, it does nothing.
     void Reconnect();
-    // For the rows of what is only told, and of what needs nothing but a yes.
-    void Ignore(const DMS_MSG &) {}
+    // For the rows of what needs nothing but a yes.
     void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
 
     Writer Answer(const DMS_MSG &request, uint32_t result, std::span<const Information> items = {})

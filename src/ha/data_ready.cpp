@@ -44,7 +44,6 @@
 #include "session/system_session.h"
 #include "vs/config_restore.h"
 #include "vs/startup_choice.h"
-#include "vs/waiting_files.h"
 
 namespace
 {
@@ -269,8 +268,7 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnDbmsDataReadyWait(void *pvArg, uint32_t *pu
     CFG_TimerDbmsDataready_Stop(pstLocal);
     CFG_DeleteSysTempSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     CFG_UnLock(pstLocal->uiLrID, 0, 0, CFG_UNLOCK_PLAIN, pstLocal);
-    if (MayDeleteFilesOfAbsentVs(pstLocal))
-        CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
+    CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     CFG_DbmsDataReadyOverOnDbmsDataReadyWait_HOOK(pvArg, puiSwitch, pstLocal);
     pstLocal->DbmsState = CFG_DBMS_WAIT_FIRST_BUILDRUN;
     *puiSwitch = 1;

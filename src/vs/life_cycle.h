@@ -33,7 +33,7 @@ extern "C" {
 
 // A virtual system with files of its own needs a name that can be the name of a folder and that no other has.
 uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
-// Ends the sessions of the virtual system, too.
+// Ends the sessions of the virtual system, too, and deletes its files and checkpoints.
 uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal);

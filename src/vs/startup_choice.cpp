@@ -24,6 +24,7 @@
 #include "vs/held_file.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
+#include "vs/waiting_files.h"
 
 namespace
 {
@@ -327,6 +328,8 @@ uint32_t CFG_VsStartOnMainBorad(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiEvt, CFG_LOC
 
 uint32_t CFG_VsStartupSectionClean(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 {
+    if (!MayDeleteFilesOfAbsentVs(pstLocal))
+        return CFG_OK;
     uint32_t uiRdbId = CFG_DB_NONE, uiNum = 0, auiVsId[CFG_VS_NUM];
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, 0, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");

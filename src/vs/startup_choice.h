@@ -18,8 +18,8 @@ uint32_t CFG_GetVsStartupPdt(uint32_t uiVrID, char *szPath, uint32_t uiSize, CFG
 bool CFG_VsStartupIsSame2RDB(const CFG_VR_CTRL_CB *pstVrCb, const char *szPath, uint32_t uiEvt,
                              CFG_LOCAL_DATA *pstLocal);
 
-uint32_t CFG_VsStartupSectionClean(uint32_t uiLrID,
-                                   CFG_LOCAL_DATA *pstLocal); // profile entries of systems that are gone
+// Profile entries of systems that are gone, if their files do not wait (waiting_files.h).
+uint32_t CFG_VsStartupSectionClean(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 

@@ -1,8 +1,12 @@
 // Saved files and checkpoints of absent virtual systems: those that the running configuration lacks.
 //
 // Where the board has started from another configuration, the files wait: somebody may choose a startup file that
-// brings the virtual system back. Otherwise somebody has deleted the virtual system, and its files go. The standby
-// keeps the files that its active board keeps.
+// brings the virtual system back. Otherwise somebody has deleted the virtual system, and its files go:
+//
+//   CFG_VsDelete                 at once
+//   DeleteFilesOfAbsentVs        what a power cut has left of that: at a start, and on a standby at the end of a batch.
+//                                CFG_VsStartupSectionClean deletes their sections in the startup profile
+//   DeleteWaitingVsExcept        on a standby, those that its active board does not keep
 #pragma once
 #include <string>
 #include <vector>

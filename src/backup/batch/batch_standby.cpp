@@ -68,8 +68,8 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
-    if (MayDeleteFilesOfAbsentVs(pstLocal)) // known from the list of startup files, which the batch has brought
-        CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
+    // Whether they wait is known from the list of startup files, which the batch has brought.
+    CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     DeleteFilesOfAbsentVs(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiRet);
