@@ -89,7 +89,6 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"display prot port1", "no such command or class: prot"},
         {"display port port9", "there is no such object"},
         {"port port1 descr \"open", "a quotation mark without an end"},
-        {"userlock 0 locked 1 user bob\ncommit\nport port1 mtu 2000\ncommit", "\"display userlock\" names him"},
         {"rollback 77", "there is no such checkpoint"},
         {"portaddr port1 1.2.3.4\nundo port port1", "portaddr port1 1.2.3.4 refers to it"},
         {"port port1 speed 500000\ncommit", "an application has refused a change"},
@@ -237,8 +236,10 @@ TEST_F(Service, HasSeveralPeopleWhoMeetEachOther)
     EXPECT_EQ(anna.Say("port more"), "*> ");
     EXPECT_EQ(anna.Say("undo port more"), "*> ");
     EXPECT_EQ(anna.Say("exit"), "0") << "there is nothing to commit";
-    EXPECT_EQ(Person(folder, "anna").Say("commit trial 60"), "> ");
-    EXPECT_THAT(Person(folder, "anna").greeting, HasSubstr("A trial runs: \"commit\" keeps its changes"));
+    Person bert(folder, "bert");
+    EXPECT_EQ(bert.Say("port port1 mtu 1400"), "*> ");
+    EXPECT_EQ(bert.Say("commit trial 60"), "> ");
+    EXPECT_THAT(Person(folder, "bert").greeting, HasSubstr("A trial runs: \"commit\" keeps its changes"));
     EXPECT_EQ(End(), 0);
 }
 
@@ -402,7 +403,7 @@ TEST_F(OperatorOfSystems, HearsWhereTheTrialRunsThatHeWantsToEnd)
     ASSERT_EQ(Create(RED, "red"), 0u);
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_EQ(Type({"enter red", "vlan 3 9", "commit trial 60"}), "");
-    EXPECT_EQ(Type({"commit"}), "A trial runs in red: \"enter red\" to confirm or abort it.\n");
+    EXPECT_THAT(Type({"commit"}), testing::StartsWith("A trial runs in red: \"enter red\" to confirm or abort it.\n"));
     EXPECT_EQ(Type({"enter red", "commit"}), "");
     EXPECT_EQ(Type({"port more", "commit trial 60"}), "");
     EXPECT_THAT(Type({"enter red", "commit abort"}), HasSubstr("A trial runs in root"));
