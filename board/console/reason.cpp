@@ -83,6 +83,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_INFO_VS_LOCKED_BY_LR, "the whole system is locked, as while the standby is being filled"},
     {CFG_INFO_LR_LOCKED_BY_VS, "a virtual system is locked, or on trial"},
     {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
+    {CFG_ERR_SESSION_IS_NOT_EXIST, "the session has ended meanwhile, perhaps with its virtual system"},
     {CFG_INFO_TOO_MANY_SESSIONS, "others have too many open"},
     {CFG_ERR_SYSTEM_NOT_READY, "the system is not ready yet"},
     {CFG_INFO_VSN_LOCKED_BY_ADMIN, "the system is busy"},

@@ -1,5 +1,6 @@
 #include "board/console/start.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -159,7 +160,7 @@ bool LacksStartupDatabase()
     // Where there was none, a product whose startup files are databases has named one that nobody has written yet.
     if (next.empty() ||
         (system.uiRestoreType == CFG_RESTORE_FROM_NULL && system.stRecover.ucResult == CFG_RECOVER_NONE))
-        return !KEL_VFS_IsFileExist(("home/" + (next.empty() ? USUAL_STARTUP_FILE : next)).c_str());
+        return !std::ranges::count(SavedFiles(0), next.empty() ? USUAL_STARTUP_FILE : next);
     if (HasOnlyManagementNetwork(g_pstCfgThis))
         return g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE;
     // A replay that went wrong is tried again, not kept.

@@ -1,6 +1,7 @@
 // Patches of the data model. A patch is a whole master database, which `cfgdb model` has made, beside
 // the one that the board starts from: "master.NAME". The object "modelpatch NAME" puts it in force with
 // its commit. Each holds all earlier ones, so the last name counts; without any the board's own model does.
+// It converts no stored records, and is void after an upgrade.
 #pragma once
 #include <string>
 
