@@ -228,16 +228,17 @@ VsBlocks FindVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 bool DeletesDetachedVs(const CFG_SESSION_CB &stSession, const CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiCdbId = stSession.uiCandidateConfigDataID, uiRdbId = stSession.uiRunningConfigDataID;
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (!stVrCb.uiVrID || DEP_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID) != CFG_VS_MODE_DETACHED)
-            continue;
+    const auto IsLeftOut = [&](uint32_t uiCdbId, uint32_t uiVrID) {
         CMF_VS_CONTAINER *pstFound = nullptr;
-        const uint32_t uiRet = CMF_GetVsContainerByVrId(uiCdbId, uiRdbId, stVrCb.uiVrID, &pstFound);
+        const uint32_t uiRet = CMF_GetVsContainerByVrId(uiCdbId, stSession.uiRunningConfigDataID, uiVrID, &pstFound);
         const Block<CMF_VS_CONTAINER> owned(pstFound);
-        if (uiRet == PLT_ERR_NOT_FOUND)
+        return uiRet == PLT_ERR_NOT_FOUND;
+    };
+    // What somebody else is just making has a block already, and is in no configuration yet.
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (stVrCb.uiVrID && DEP_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID) == CFG_VS_MODE_DETACHED &&
+            IsLeftOut(stSession.uiCandidateConfigDataID, stVrCb.uiVrID) && !IsLeftOut(CFG_DB_NONE, stVrCb.uiVrID))
             return true;
-    }
     return false;
 }
 
