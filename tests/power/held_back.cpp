@@ -19,16 +19,24 @@ uint32_t CFG_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
         beforeEach();
     const bool isRequest = holder && pstMsg && DMS_QEB_MSG_GET_INTF(pstMsg) == CFG_INTF_SMP &&
                            DMS_QEB_MSG_GET_SUB_INTF(pstMsg) == CFG_SUBINTF_CFG &&
-                           CMF_GetTransType(pstMsg) == holder->phase;
-    if (!isRequest || !holder->choice(*pstMsg))
+                           (CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ ||
+                            CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_MID_REQ);
+    if (!isRequest || !holder->choice(uiReceiver, *pstMsg))
         return send(uiReceiver, pstMsg, pstLocal);
     holder->waiting.emplace_back(uiReceiver, Msg(pstMsg));
     return CFG_OK;
 }
 
-HeldBack::HeldBack(Choice choice, uint32_t phase) : choice(std::move(choice)), phase(phase)
+HeldBack::HeldBack(std::function<bool(uint32_t receiver, const DMS_MSG &)> choice) : choice(std::move(choice))
 {
     holder = this;
+}
+
+HeldBack::HeldBack(Choice choice, uint32_t phase)
+    : HeldBack([choice = std::move(choice), phase](uint32_t, const DMS_MSG &message) {
+          return CMF_GetTransType(&message) == phase && choice(message);
+      })
+{
 }
 
 HeldBack::HeldBack(uint8_t type, uint32_t phase)

@@ -13,6 +13,8 @@ class HeldBack
 public:
     using Choice = std::function<bool(const DMS_MSG &)>;
     explicit HeldBack(Choice choice, uint32_t phase = CFG_MSGTRANS_TYPE_ORG_REQ);
+    // Of all requests, the middle ones among them, by who is to get them.
+    explicit HeldBack(std::function<bool(uint32_t receiver, const DMS_MSG &)> choice);
     // Or the middle requests of that type, which let a partner go on (CFG_MSGTRANS_TYPE_MID_REQ).
     explicit HeldBack(uint8_t type, uint32_t phase = CFG_MSGTRANS_TYPE_ORG_REQ);
     ~HeldBack(); // what still waits is lost
@@ -25,8 +27,7 @@ public:
 
 private:
     friend uint32_t CFG_MsgSend(uint32_t, DMS_MSG *, CFG_LOCAL_DATA *);
-    const Choice choice;
-    const uint32_t phase;
+    const std::function<bool(uint32_t, const DMS_MSG &)> choice;
     std::vector<std::pair<uint32_t, Msg>> waiting; // with their receivers
 };
 

@@ -215,7 +215,7 @@ void TryAll(const World &world, const std::vector<KnownFault> &known)
     auto end = std::chrono::steady_clock::time_point::max();
     if (words.empty()) {
         constexpr unsigned SEED = 1;
-        sequences = explorer.Some(1, SIZE_MAX, SEED);
+        sequences = explorer.Some(1, world.triesSingles ? SIZE_MAX : 0, SEED);
         std::set<Sequence> steps, pairs; // each with one beginning
         if (SHARE > 1)
             std::erase_if(sequences, [&](const Sequence &one) { return !steps.insert({one[1]}).second; });

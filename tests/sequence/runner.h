@@ -21,6 +21,7 @@ struct World {
     size_t pairs, longer; // how many of them a usual run tries
     // What has broken a rule once, and is too long to be met by chance. A usual run tries these, too.
     std::vector<std::string> again{};
+    bool triesSingles = true;
 };
 
 // A sequence that is known to break a rule, and why. Longer ones with the same steps in the same

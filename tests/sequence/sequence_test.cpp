@@ -50,4 +50,9 @@ TEST(Sequences, Consoles)
     TryAll(ConsolesWorld(), {});
 }
 
+TEST(Sequences, Overlaps)
+{
+    TryAll(OverlapsWorld(), {});
+}
+
 } // namespace

@@ -8,3 +8,4 @@ World TwoBoardsWorld();
 World UsersWorld();
 World FilesWorld();
 World ConsolesWorld();
+World OverlapsWorld();
