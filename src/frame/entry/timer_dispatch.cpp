@@ -549,9 +549,10 @@ uint32_t CFG_SendWaitTimeOutMsg(CFG_WAIT_MSG_BUF *pstContext, uint16_t usQueueId
         CFG_DEBUG("The msg time out, SessionID = %u, WaitMode = %u\r\n", usSessionId, pstSession->ucWaitMode);
         uiRet = CreateBusyRsp(pstContext, uiLrID, uiVrID, pstLocal, &pstRsp);
     } else { // also when the session has gone meanwhile: its agent still waits
-        bool bBusy = pstSession && pstSession->ucWaitMode == WAIT_MODE_BUSY;
-        uiRet =
-            CFG_CreateMsgTimeOutRsp(pstReq, bBusy ? CFG_ERR_SYSTEM_BUSY : CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp);
+        const uint32_t uiWhy = !pstSession                                ? CFG_ERR_SESSION_IS_NOT_EXIST
+                               : pstSession->ucWaitMode == WAIT_MODE_BUSY ? CFG_ERR_SYSTEM_BUSY
+                                                                          : CFG_ERR_MSG_PROC_TIME_OUT;
+        uiRet = CFG_CreateMsgTimeOutRsp(pstReq, uiWhy, pstLocal, &pstRsp);
     }
     return uiRet ? Fail(uiRet, "WaitTimeOutRsp") : Answer(pstReq, pstRsp, pstLocal);
 }
