@@ -437,6 +437,12 @@ private:
         RenewWith(version);
         co_await Renew();
         co_await ticker.Next();
+        if (!g_pstCfgThis) { // some models pass all checks, and the component refuses them
+            RenewWith(PREVIOUS);
+            PLT_HaRenewStandby();
+            co_await ticker.Next();
+            co_return CFG_ERR_INVLID_MIM_VER;
+        }
         const uint32_t result = co_await Await(
             [] { return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY; }, STEP_MS);
         co_return result;

@@ -87,15 +87,6 @@ uint32_t AgentCid()
     return PLT_MakeCid(PLT_TYPE_HA_AGENT, std::max(process.cfg.uiBoard, 1u), 1);
 }
 
-uint32_t HostedComponent()
-{
-    std::lock_guard guard(lock);
-    for (auto &endpoint : process.endpoints)
-        if (!endpoint->peer)
-            return endpoint->cid;
-    return 0;
-}
-
 uint32_t Post(uint32_t receiver, uint8_t type, const void *data, uint32_t length)
 {
     if (length > PLT_MSG_MAX - DataOffset)
@@ -174,7 +165,8 @@ void LoseBackup()
 // The two boards differ, whichever of them has noticed.
 void RenewStandby()
 {
-    if (process.cfg.bManualHa || !agent.started || agent.stepsDown || agent.asked)
+    const bool begins = !agent.started && HostedComponent();
+    if (process.cfg.bManualHa || begins || agent.stepsDown || agent.asked)
         return;
     if (process.cfg.uiRole == Standby) {
         agent.renewAs = Standby;

@@ -92,6 +92,7 @@ void StopAll()
     CloseBus();
     CloseLoop();
     process.cfg = {};
+    process.component = {};
     process.started = process.stopping = false;
 }
 
@@ -99,16 +100,13 @@ void StopAll()
 
 void RenewComponent()
 {
-    PLT_COMP component{};
-    {
-        std::lock_guard guard(lock);
-        for (auto &endpoint : process.endpoints)
-            if (!endpoint->peer)
-                component = endpoint->component;
-    }
+    const PLT_COMP component = process.component;
     if (!component.uiCid)
         return;
-    DestructComponent(false);
+    if (HostedComponent())
+        DestructComponent(false);
+    else if (component.pfnDestruct) // who hosts it may have something to do between two lives
+        component.pfnDestruct(nullptr);
     if (uint32_t result = PLT_HostComp(&component))
         fprintf(stderr, "the component could not be constructed again: 0x%x\n", result);
 }
@@ -195,7 +193,7 @@ uint32_t PLT_HostComp(const PLT_COMP *pstComp)
     auto endpoint = std::make_unique<Endpoint>();
     endpoint->cid = pstComp->uiCid;
     endpoint->pid = pstComp->uiPid;
-    endpoint->component = *pstComp;
+    endpoint->component = process.component = *pstComp;
     Endpoint *own = endpoint.get();
     {
         std::lock_guard guard(lock);

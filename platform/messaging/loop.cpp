@@ -73,6 +73,15 @@ Endpoint *FindEndpoint(uint32_t id)
     return nullptr;
 }
 
+uint32_t HostedComponent()
+{
+    std::lock_guard guard(lock);
+    for (auto &endpoint : process.endpoints)
+        if (!endpoint->peer)
+            return endpoint->cid;
+    return 0;
+}
+
 void Append(Endpoint &to, MsgHead *head)
 {
     to.backlog.Add(head->queue);

@@ -51,6 +51,7 @@ struct Process {
     std::atomic<bool> started{false}, running{false}, stopAsked{false};
     bool handling = false, stopping = false; // a handler runs; the end has begun
     std::vector<std::unique_ptr<Endpoint>> endpoints;
+    PLT_COMP component{}; // what was hosted last, also when it could not be constructed
     std::atomic<uint32_t> busyWorkers{0};
     std::function<void()> afterMessage; // of one who waits for something that no message tells him
 };
@@ -80,6 +81,9 @@ uint32_t Deliver(uint32_t receiver, MsgHead *head);
 void Wake();
 void WakeAlways();
 
+// The component that lives here, or 0.
+uint32_t HostedComponent();
+
 // Waits for the workers of a component and ends their threads.
 void EndWorkersOf(uint32_t cid);
 
@@ -89,7 +93,7 @@ void ExpiryTaken(uint64_t timer); // (locked)
 void DropTimersOf(uint32_t cid);
 
 uint64_t NextDeadline(); // UINT64_MAX: there is none
-// Destructs the component and constructs it again.
+// Destructs the component, if there is one, and constructs it again.
 void RenewComponent();
 
 // One look at the outside: frames, partners that came and went, timers.

@@ -1,6 +1,7 @@
 // Upgrades to another version of the data model.
 #include <fstream>
 
+#include "board/host/software.h"
 #include "restore/source/chain.h"
 #include "tests/fixture/model.h"
 #include "tests/ha/upgrade/upgrading.h"
@@ -307,6 +308,22 @@ TEST_F(Version, AStandbyThatRestartsInTheUpgradeJoinsItAgain)
     StartAlone(true);
     ExpectNew();
     EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
+}
+
+// The standby finds that out, and has nobody then who could tell.
+TEST_F(Version, OneThatNoComponentCanBeginWithIsGivenUpAtOnce)
+{
+    Fill();
+    board::Task<uint32_t> order = Begin(UpgradeOrder::START, Product());
+    StepUntil([&] { return IsUpgrading(Local()); });
+    std::filesystem::resize_file(board::SoftwareFolder() + "/versions/next/master", 100);
+    ASSERT_TRUE(Run([&] { return order.Done() && HasStandby(); }, MINUTE_MS));
+    EXPECT_EQ(order.Value(), CFG_ERR_INVLID_MIM_VER);
+    ExpectOver();
+    EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+    EXPECT_TRUE(Alike());
+    TakeOver();
+    ExpectInService("port port4 mtu 2000");
 }
 
 TEST_F(Version, OneThatWouldLoseSomethingIsRefused)
