@@ -571,7 +571,7 @@ private:
     {
         Question question = Ask(other, std::move(order));
         Reply reply = co_await question;
-        co_return reply.result;
+        co_return reply.result == PLT_ERR_NO_RECEIVER ? CFG_ERR_BACKUP_GONE_ON_BATCH_BAK : reply.result;
     }
 
     Task<uint32_t> AskOther(Errand errand) { return AskOther(errand, {SoftwareFolder()}); }
