@@ -6,6 +6,7 @@
 #include "file/save/save_admission.h"
 #include "file/save/save_completion.h"
 #include "platform/system/archive.h"
+#include "query/action.h"
 #include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
 
@@ -71,9 +72,14 @@ TEST_F(SaveScenario, ARefusedSaveLeavesNothingBehind)
     refused(CFG_ERR_OVER_LOAD);
     PLT_PostHa(PLT_HA_OVERLOAD, ends, sizeof ends);
     {
-        User other(*this);
+        User other(*this), user(*this);
+        ASSERT_EQ(Save(user, "next.cfg"), 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("next.cfg"), ENOUGH_MS).result, 0u);
         EXPECT_EQ(CFG_ExecStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
         refused(CFG_INFO_STARTUP_LOCKED);
+        const CFG_SAVE_REC unsaid{.szFileName = "next.cfg", .ucSaveType = CFG_SAVE_NAMED_FILE};
+        EXPECT_EQ(Ask(user.Session().Act(CFG_ACTION_SAVE, board::BytesOf(unsaid), CFG_SAVE_FIELD_NUM)).result,
+                  CFG_INFO_STARTUP_LOCKED);
         EXPECT_EQ(CFG_UndoStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
     }
     for (const char *name : {"mine.cfg", "mine.zip", "mine.dat", "mine.db"}) {

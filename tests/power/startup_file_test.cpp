@@ -89,6 +89,18 @@ TEST_P(EachKind, CommitsOutlastSavesUnderOtherNames)
     ExpectAfterRestart(Running());
 }
 
+// Other components need not say that it is the startup file, and may ask for the inner data only.
+TEST_P(EachKind, CommitsOutlastEachKindOfSaveIntoIt)
+{
+    Settle(mine);
+    for (const CFG_SAVE_TYPE type : {CFG_SAVE_NAMED_FILE, CFG_SAVE_INNER_ONLY}) {
+        SCOPED_TRACE(+type);
+        EXPECT_EQ(SaveAs(type, mine), 0u);
+        Commit("port later" + std::to_string(type));
+        ExpectAfterRestart(Running());
+    }
+}
+
 TEST_P(EachKind, TheFirstCommitIsKeptUntilTheFileIsChosenAgain)
 {
     const std::string fresh = Running();

@@ -16,10 +16,10 @@ namespace board
 namespace
 {
 
-// The text of a .dat archive has a name of its own, so these two are bare databases.
+// The text of a .dat archive has a name of its own, so these two are bare databases. They hold the inner data, too.
 bool IsDatabase(const CFG_SAVE_BLOCK &file)
 {
-    return file.usFileKind == CFG_SAVE_KIND_CONFIG &&
+    return (file.usFileKind == CFG_SAVE_KIND_CONFIG || file.usFileKind == CFG_SAVE_KIND_INNER) &&
            (file.ucIsRelDb || CFG_IsDatFile(file.szPath, nullptr) || CFG_IsDbFile(file.szPath, nullptr));
 }
 

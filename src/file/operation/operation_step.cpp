@@ -117,10 +117,6 @@ uint32_t CFG_QVOPT_Run2StartExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
     CFG_SAVE_REC stRec{};
     if (uint32_t uiRet = ChooseTarget(step, stRec))
         return uiRet;
-    char szNext[CFG_FILE_NAME_LEN] = "";
-    if (step.stQvcm.uiVrID == 0 && CFG_GetNextStartupFile(step.stQvcm.uiLrID, 0, szNext, step.pstLocal) == CFG_OK &&
-        strcmp(stRec.szFileName, szNext) == 0) // the next start gets a database with it
-        stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
     CFG_INNER_SESSION_BLOCK stRequester{};
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = FindRequester(step.stQvcm, stRequester, &usSessionId))

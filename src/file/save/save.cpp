@@ -69,6 +69,11 @@ bool CompleteOwnSave(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DA
     return true;
 }
 
+uint32_t SavedVs(const DomainId &stDomain, const CFG_SAVE_REC &stRec)
+{
+    return stRec.ucSaveType == CFG_SAVE_VR_OF_RECORD ? stRec.uiVrId : stDomain.uiVrID;
+}
+
 // A save replaces what it finds, protected or not. So it writes configuration files only, under names that
 // every other request takes, too, and only where those of its domain lie. The component's own work also writes those
 // that are on their way to a backup or a server, where no user may replace one.
@@ -82,9 +87,8 @@ bool IsSaveTarget(const DomainId &stDomain, uint16_t usSessionId, const CFG_SAVE
         CFG_MakeBakStartupFullPath(stDomain.uiLrID, uiVrID, "*", szCopies, pstLocal);
         return PLT_PathIn(szPath, {PLT_StartupPlace(stDomain.uiLrID, uiVrID, "*"), szCopies});
     };
-    const uint32_t uiSavedVs = stRec.ucSaveType == CFG_SAVE_VR_OF_RECORD ? stRec.uiVrId : stDomain.uiVrID;
     return CFG_ValidateFileName(CMF_GetFileNameFromPath(szPath), pstLocal) &&
-           MayBeFileOfVs(uiSavedVs, szPath, pstLocal) &&
+           MayBeFileOfVs(SavedVs(stDomain, stRec), szPath, pstLocal) &&
            (isAtHome(stDomain.uiVrID) || (stDomain.uiVrID == 0 && isAtHome(stRec.uiVrId)) ||
             (bOwnWork &&
              PLT_PathIn(szPath, {CFG_AUTOBAK_DIR, CFG_FTP_CLIENT_DIR, "data/*_qvRun2Net.*", "data/*.zip"})));
@@ -107,9 +111,14 @@ uint32_t CompleteRecord(const DomainId &stDomain, uint16_t usSessionId, CFG_SAVE
                 CFG_MakeStartupFullPath(stDomain.uiLrID, stDomain.uiVrID, name.c_str(), stRec.szFileName, pstLocal))
             return uiRet;
     // The device's data go into a file of their own, whichever is named.
-    const bool bAllowed =
-        stRec.ucSaveType == CFG_SAVE_DEVICE_DATA || IsSaveTarget(stDomain, usSessionId, stRec, pstLocal);
-    return bAllowed ? CFG_OK : CFG_ERR_FILENAME_INVALID;
+    if (stRec.ucSaveType == CFG_SAVE_DEVICE_DATA)
+        return CFG_OK;
+    if (!IsSaveTarget(stDomain, usSessionId, stRec, pstLocal))
+        return CFG_ERR_FILENAME_INVALID;
+    // Whoever writes the next startup file: its lock counts, and later commits need a database to build on.
+    if (IsNextStartupPath(stDomain.uiLrID, SavedVs(stDomain, stRec), stRec.szFileName, pstLocal))
+        stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
+    return CFG_OK;
 }
 
 // The databases of the applications are written beside everything else: nobody waits for them.
