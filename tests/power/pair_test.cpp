@@ -103,6 +103,30 @@ TEST_F(Pair, ANewStandbyGetsTheDatabaseOfTheStartupFile)
     EXPECT_TRUE(aside(folder) == aside(other.Folder()));
 }
 
+// Behind a choice the points travel. The standby has them under other names until it has all.
+TEST_F(Pair, AFillTakesInNoPointsThatABrokenOneHasLeft)
+{
+    Do(Session().Save("old.dat"));
+    constexpr int POINTS = 12; // some are still newer than what the board has behind its next start
+    for (int n = 0; n < POINTS; ++n)
+        EXPECT_FALSE(user->Edit("port x" + std::to_string(n)) || user->Commit());
+    Do(Session().SetStartup("old.dat"));
+    Fill();
+    KillStandby();
+    const std::filesystem::path box = other.Folder() + "/qebv8/os/run/data/box";
+    int left = 0;
+    for (const auto &file : std::vector(std::filesystem::directory_iterator(box), {}))
+        if (const std::string name = file.path().filename(); name.starts_with("cfgdiff_0") && ++left)
+            std::filesystem::rename(file, box / ("backup" + name));
+    EXPECT_EQ(left, POINTS);
+    user.reset();
+    Restart(); // from the older file: the numbers of those commits are used again
+    LogIn();
+    EXPECT_FALSE(user->Edit("port later") || user->Commit());
+    Fill();
+    EXPECT_TRUE(Alike());
+}
+
 // The fill keeps the board from saving what the trial has brought, but not for long.
 TEST_F(Pair, ATrialThatIsConfirmedWhileAStandbyIsFilledIsAnsweredSoon)
 {

@@ -23,6 +23,7 @@
 #include "platform/model/master_atom.h"
 #include "platform/model/point.h"
 #include "platform/model/trial_note.h"
+#include "platform/system/protected_file.h"
 #include "vs/startup_choice.h"
 #include "vs/waiting_files.h"
 
@@ -47,6 +48,15 @@ uint32_t Release(const char *szHeld, CFG_LOCAL_DATA *pstLocal)
         uiRet = KEL_Rename(szSource, szTarget);
     CFG_DEBUG("ReplaceDiffFile rename file srcName:%s dstName:%s, return 0x%x.", szSource, szTarget, uiRet);
     return uiRet;
+}
+
+// Points that an earlier batch has brought before it was broken off. Commit numbers may have been used again since.
+void DropHeldFiles(CFG_LOCAL_DATA *pstLocal)
+{
+    char szPattern[CFG_PATH_LEN] = "";
+    if (PathOf(HELD_FILES, szPattern, pstLocal) == CFG_OK)
+        for (const auto &[path, name] : FilesLike(szPattern))
+            Report(PLT_RemoveFile(path.c_str()), "DropHeldFile");
 }
 
 // All objects are in place: this board stands as the master does.
@@ -85,8 +95,10 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
     char szTrace[CFG_STEP_TRACE_SIZE] = "";
     AddStep(szTrace, "Begin to batch backup Effect\n");
     const bool bBegins = pstTrans->pstCurObj && &pstTrans->pstCurObj->stNode == PLT_ListFirst(&pstTrans->stObjList);
-    if (bBegins)
+    if (bBegins) {
         pstLocal->isCfg2dbRestore = 0; // whatever this board has started from
+        DropHeldFiles(pstLocal);
+    }
     if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
         TiePointsToStartup(pstLocal);
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
