@@ -87,6 +87,11 @@ TEST_P(DcnStart, KeepsWhatItsModeSays)
         EXPECT_EQ(user.End(), 0u);
     }
     Configure({"port port9"});
+    if (isProtected) { // the commits that could be counted back are not those that run
+        User user(*this);
+        EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), ENOUGH_MS).result, CFG_INFO_DCN_PROTECTED);
+        EXPECT_THAT(Running(), HasSubstr("port9"));
+    }
     Restart(); // an ordinary start: a protected board has lost nothing, and the new port has no number of an old one
     if (!isProtected) {
         EXPECT_EQ(Running().find("port5 mtu 5000") != std::string::npos, wanted.keepsCustomer);

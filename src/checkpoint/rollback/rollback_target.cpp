@@ -11,11 +11,13 @@
 #include "checkpoint/rollback/rollback_end.h"
 #include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/rollback/rollback_query.h"
+#include "file/save/save_admission.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
 #include "platform/system/place.h"
+#include "restore/dcn.h"
 #include "session/session.h"
 #include "vs/reach.h"
 
@@ -212,6 +214,8 @@ uint32_t CFG_RollbackByCommitNum(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiNum, C
 {
     if (!pstContext || !pstCkpCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCkpCb");
+    if (RunsProtected(pstLocal)) // the newest checkpoint is that of the configuration which the protection hides
+        return Fail(CFG_INFO_DCN_PROTECTED, "RunsProtected");
     // What runs may be one commit ahead of the newest checkpoint.
     const uint32_t uiAhead =
         CFG_IsExistOnePhaseCommit(pstContext->uiLrId, pstContext->uiVrId, pstLocal) == CFG_COMMIT_NOT_KEPT;
