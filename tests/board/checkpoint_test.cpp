@@ -392,13 +392,17 @@ TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsLeaveNone)
     user.reset();
     Restart(); // to a configuration that has no checkpoint yet
     user = std::make_unique<User>(*this);
-    const std::vector<std::string> list = Normal();
-    Commit();
-    EXPECT_EQ(Normal(), list);
-    EXPECT_EQ(user->Edit("ckpswitch 0 switch 1"), 0u);
-    EXPECT_EQ(user->Commit(), 0u);
-    Commit();
-    EXPECT_GT(Normal().size(), list.size());
+    for (const char *on : {"ckpswitch 0 switch 1", "undo ckpswitch 0"}) {
+        const std::vector<std::string> list = Normal();
+        Commit();
+        EXPECT_EQ(Normal(), list);
+        EXPECT_EQ(user->Edit(on), 0u);
+        EXPECT_EQ(user->Commit(), 0u);
+        Commit();
+        EXPECT_GT(Normal().size(), list.size());
+        EXPECT_EQ(user->Edit("ckpswitch 0 switch 0"), 0u);
+        EXPECT_EQ(user->Commit(), 0u);
+    }
 }
 
 class CheckpointsOnlyByHand : public CheckpointScenario
