@@ -63,11 +63,12 @@ uint32_t CFG_ConfigPolicyRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "ConfigPolicyRestore");
     CFG_CONFIG_POLICY_REC stNew = *static_cast<const CFG_CONFIG_POLICY_REC *>(pvRec);
     const CFG_CONFIG_POLICY_REC &stOld = pstLocal->stPolicy;
+    if (stNew.ucReserved131) // the row's key: a second row would take the place of the only policy
+        return Fail(CFG_ERR_PARA_INVALID, "PolicyId");
     // The product's own switches are not for configuration to change.
     stNew.uiEditCfgLock = stOld.uiEditCfgLock;
     stNew.uiEcmMultiInstance = stOld.uiEcmMultiInstance;
     stNew.ucProductFeature = stOld.ucProductFeature;
-    stNew.ucReserved131 = stOld.ucReserved131;
     stNew.szDefStartupFile[sizeof(stNew.szDefStartupFile) - 1] = '\0';
     stNew.ucCkpSavePolicy = CMF_YosAdaptCkpSavePolicy(stNew.ucCkpSavePolicy);
     pstLocal->stPolicy = stNew;

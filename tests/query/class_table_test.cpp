@@ -274,6 +274,9 @@ TEST_F(Tables, EveryUpdateIsReachedByACommit)
         EXPECT_EQ(user.Commit(), 0u) << line;
         user.Discard();
     }
+    EXPECT_EQ(user.Edit("extpolicy 5 w1 2"), 0u);
+    EXPECT_NE(user.Commit(), 0u) << "it would take the place of the only one";
+    user.Discard();
     // Those that have no scenario of their own; the virtual systems' two need another product.
     for (const bool isRestarted : {false, true}) {
         if (isRestarted)
