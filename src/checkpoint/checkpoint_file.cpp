@@ -268,7 +268,7 @@ uint32_t CFG_RestoreBakCkpFile(const CFG_CKP_REC *pstRec, const char *szName, ui
     if (pstRec->uiCkpCrc && !HasChecksum(szCopy, pstRec->uiCkpCrc))
         return CFG_ERR_FILE_INVALIDATA;
     uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId);
-    return uiRet ? uiRet : CMF_CopyFileWithFSync(szCopy, szPath);
+    return uiRet ? uiRet : PLT_CopyOver(szCopy, szPath);
 }
 
 uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *)

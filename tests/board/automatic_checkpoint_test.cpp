@@ -84,11 +84,19 @@ TEST_F(AutomaticCheckpoints, EachDayWithAChangeLeavesOne)
     Pass(1, 3);
     EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
     EXPECT_THAT(Files(), ElementsAre("SYSTEM_20270101.chk", "SYSTEM_20270103.chk"));
-    SwitchOff();
-    std::filesystem::resize_file(Real("data/lr/checkpoint/auto_checkpoint.chk"), 700); // it has a copy
-    Start();
-    EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
-    EXPECT_THAT(Files(), SizeIs(2));
+    for (const char *damage : {"a cut list", "a lost list", "a lost file"}) { // each has a copy
+        SCOPED_TRACE(damage);
+        const std::string list = Real("data/lr/checkpoint/auto_checkpoint.chk");
+        SwitchOff();
+        if (damage == std::string("a cut list"))
+            std::filesystem::resize_file(list, 700);
+        else
+            std::filesystem::remove(damage == std::string("a lost list") ? list
+                                                                         : Real("home/$_checkpoint/" + Files()[0]));
+        Start();
+        EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
+        EXPECT_THAT(Files(), SizeIs(2));
+    }
 
     EXPECT_TRUE(CFG_CycleCkp_IsOn(0, Local()));
     Pass(1, 4, false);

@@ -71,8 +71,10 @@ uint32_t TakeRecord(CFG_CYCLE_CKP_CB &stCb, const uint8_t *pucRec, bool bReverse
         szText[ulSize - 1] = '\0';
     char szName[CFG_CKP_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
     if (CFG_CycleCkp_GetCkpFileNameByLabel(stRec.UserLabel, szName, pstLocal) == CFG_OK &&
-        CFG_GetTargetCkpFileFullPath(szPath, szName, stCb.uiVsId) == CFG_OK)
+        CFG_GetTargetCkpFileFullPath(szPath, szName, stCb.uiVsId) == CFG_OK) {
         CFG_GetCkpFileBack(szPath, stRec.uiCkpCrc, pstLocal);
+        CFG_RestoreBakCkpFile(&stRec, szName, stCb.uiVsId, pstLocal);
+    }
     if (!KEL_VFS_IsFileExist(szPath)) {
         CFG_DEBUG("Ckp file not exist %s/r/n", szName);
         return CFG_OK;
@@ -104,14 +106,13 @@ uint32_t CFG_CycleCkp_Init(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal)
     char szPath[CFG_PATH_LEN];
     if (CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CYCLE_CKP_MNG_FILE, pstCkpCb->uiVsId) == CFG_OK)
         CFG_GetCkpFileBack(szPath, 0, pstLocal);
-    if (!CFG_CycleCkp_IsMngFileExisted(pstCkpCb->uiVsId, pstLocal)) {
-        CFG_DEBUG("CycleCkpOff");
-        return CFG_CycleCkp_ClearGarbageFile(&pstCkpCb->stCycle, pstLocal); // of the first one, cut off
-    }
-    // What could not be read must neither be written anew nor lose its files.
-    if (uint32_t uiRet = CFG_CycleCkp_RestoreFormMngFile(pstCkpCb, pstLocal))
+    const uint32_t uiRet = CFG_CycleCkp_RestoreFormMngFile(pstCkpCb, pstLocal);
+    if (uiRet && uiRet != CFG_ERR_FILE_NOT_EXIST) // it must neither be written anew nor lose its files
         return Fail(uiRet, "RestoreAutoCkp");
-    Report(CFG_CycleCkp_UpdateMngFile(&pstCkpCb->stCycle, pstLocal), "UpdateMngFile");
+    if (uiRet == CFG_OK)
+        Report(CFG_CycleCkp_UpdateMngFile(&pstCkpCb->stCycle, pstLocal), "UpdateMngFile");
+    else
+        CFG_DEBUG("CycleCkpOff"); // the files are those of the first one, cut off
     return CFG_CycleCkp_ClearGarbageFile(&pstCkpCb->stCycle, pstLocal);
 }
 
