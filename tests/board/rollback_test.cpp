@@ -105,10 +105,17 @@ TEST_F(RollbackScenario, AFileTakesThePlaceOfTheConfiguration)
     }
     // Somebody has written a second line for an object, and what runs has just that.
     std::ofstream(Real("home/hand.cfg")) << board::VersionLines() << saved << "port port5 mtu 2500\nport port6\n";
-    Commit(user, "port port5 mtu 2500");
-    EXPECT_EQ(Rollback(user, {.file = "hand.cfg"}), 0u);
-    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_OK); // nothing differs from what the file says
-    EXPECT_THAT(Running(), AllOf(HasSubstr("port port5 mtu 2500\n"), HasSubstr("port port6")));
+    for (const bool isSigned : {false, true}) {
+        SCOPED_TRACE(isSigned);
+        if (isSigned) {
+            EXPECT_EQ(Ask(user.Session().SetStartup("hand.cfg"), ENOUGH_MS).result, DEP_HMAC_NONE);
+            Commit(user, "undo port port6");
+        }
+        Commit(user, "port port5 mtu 2500");
+        EXPECT_EQ(Rollback(user, {.file = "hand.cfg"}), 0u);
+        EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_OK); // nothing differs from what the file says
+        EXPECT_THAT(Running(), AllOf(HasSubstr("port port5 mtu 2500\n"), HasSubstr("port port6")));
+    }
     ExpectNothingLeft(user);
 }
 

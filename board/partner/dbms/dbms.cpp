@@ -108,9 +108,9 @@ public:
             (*checkpoint ? *checkpoint != KEL_MakeCrc32bit(file.text.data(), static_cast<uint32_t>(file.text.size()), 0)
                          : !CMF_IsZipFile(path.c_str())))
             result = CFG_ERR_FILE_INVALIDATA;
-        // In a text that somebody else has written an object may have two lines, or stand behind what refers to it.
-        const bool isOwn = file.checksum || path == CFG_CHANGE_BASE_FILE ||
-                           SoundnessOf(path.c_str(), g_pstCfgThis) == Soundness::PROVEN;
+        // In a startup file an object may have two lines, or stand behind what refers to it: whoever chooses a text
+        // of his own gets it signed.
+        const bool isOwn = file.checksum || path == CFG_CHANGE_BASE_FILE;
         const auto follow = [&] {
             if (!isKept || files.empty())
                 return Follow(checkpoints.Tell(Running(vs)), file);
