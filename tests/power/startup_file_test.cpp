@@ -262,6 +262,7 @@ TEST_F(StartupFile, AChosenTextThatCannotBeReplayedInFullIsNotWrittenOver)
 {
     constexpr uint32_t HOUR_MS = 3600000;
     Settle("mine.cfg");
+    EXPECT_EQ(Save("hand.cfg"), 0u); // what is said of that file no longer holds
     std::ofstream(Real("home/hand.cfg")) << "#\nport kept\nprot mistyped\n#\n";
     EXPECT_EQ(Choose("hand.cfg"), DEP_HMAC_NONE);
     const std::string text = ContentOf(Real("home/hand.cfg"));

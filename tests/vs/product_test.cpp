@@ -333,6 +333,10 @@ TEST_F(VirtualSystems, AnotherFileThatIsChosenTakesThePlaceOfWhatThereIs)
     CreateRedAndBlue();
     ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
     ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    {
+        User user(*this, false, {.vs = RED}); // another file is copied over the one that has what runs
+        ASSERT_EQ(Ask(user.Session().Save("other.cfg"), MINUTE_MS).result, 0u);
+    }
     std::ofstream(Real("home/VS_red/other.cfg")) << "vlan 3 77\nvlan 4 77\nport port1 mtu 77\n";
     DEP_HMAC_RES check{};
     ASSERT_EQ(DEP_AddHmac2CfgFile(Real("home/VS_red/other.cfg").c_str(), 0, &check), 0u);

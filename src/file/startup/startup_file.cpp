@@ -146,15 +146,16 @@ uint32_t CheckAndSign(const Domain &stDomain, const char *szName, const char *sz
     return uiRet;
 }
 
-// A file that came from elsewhere has no record yet. Which configuration it holds is unknown.
-uint32_t MakeRecord(const Domain &stDomain, const char *szName)
+// A record tells which configuration a saved file holds. A file that came from elsewhere has none, or that of the file
+// which it was copied over.
+bool HasRecord(const Domain &stDomain, const char *szName)
 {
     const auto [uiLrID, uiVrID, pstLocal] = stDomain;
     CFG_CFGFILE_REC stRec{};
-    const uint32_t uiRet = CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, &stRec);
-    if (uiRet == PLT_ERR_NOT_FOUND)
-        return CFG_InsertStartupFileRec(uiLrID, uiVrID, szName, CFG_CONFIG_ID_UNKNOWN, 0, pstLocal);
-    return uiRet ? Fail(uiRet, "GetCfgFile") : CFG_OK;
+    uint32_t uiCrc = 0;
+    return CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, &stRec) == CFG_OK &&
+           (stRec.uiFileCrc == 0 || CFG_CalculateCfgFileCRCCode(uiLrID, uiVrID, szName, &uiCrc, pstLocal) ||
+            uiCrc == stRec.uiFileCrc);
 }
 
 uint32_t StoreExtraInfo(const Domain &stDomain, const CFG_EXTRA_INFO &stInfo, CFG_EXTRA_SOURCE enSource)
@@ -342,10 +343,12 @@ uint32_t CFG_UpdateDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, const ch
     if (CFG_IsDbFile(szName, pstLocal) &&
         CMF_VerifyMimVersion(nullptr, szPath, nullptr, pstLocal->ThisCid) == CFG_ERR_INVLID_MIM_VER)
         return Fail(CFG_ERR_INVLID_MIM_VER, "DbVersion");
+    const bool bKnown = HasRecord(stDomain, szName); // signing changes its check sum
     if (uint32_t uiRet = CheckAndSign(stDomain, szName, szPath, puiCheckRet))
         return Fail(uiRet, "ChkHmac");
-    if (uint32_t uiRet = MakeRecord(stDomain, szName))
-        return uiRet;
+    if (!bKnown)
+        if (uint32_t uiRet = CFG_InsertStartupFileRec(uiLrID, uiVrID, szName, CFG_CONFIG_ID_UNKNOWN, 0, pstLocal))
+            return uiRet;
     if (uint32_t uiRet = ChooseNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
         return Fail(uiRet, "UpdateNext");
     CFG_UpdateExtraInfo2RdbOnSetStartup(uiLrID, uiVrID, szName, pstLocal);
