@@ -101,6 +101,13 @@ TEST_F(ServerBackups, APowerCutLeavesNoCopyBehind)
     Restart();
     first.Thaw();
     EXPECT_EQ(copies(), 0);
+    // Nor does the one count that the servers get while another startup file is chosen.
+    Save("old.zip");
+    fs::copy_file(Real("home/old.zip"), Real("data/0_servers.zip"));
+    Configure("port port1 mtu 9100");
+    Take(first.Folder());
+    EXPECT_TRUE(After(30, LOG_TRANSFER_OVER, 1));
+    EXPECT_THAT(Take(first.Folder()), HasSubstr("mtu 9100"));
 }
 
 // The startup file is out of date then: a server that got it would pass for up to date.

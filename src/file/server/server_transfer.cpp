@@ -18,6 +18,7 @@
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "platform/system/archive.h"
+#include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 
 namespace
@@ -127,6 +128,7 @@ bool CFG_TransFile2BackupServerStart(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DAT
     if (!pstAutoSave || !pstLocal || pstAutoSave->bSending || pstAutoSave->uiSaveType > CFG_AUTOSAVE_START_DELAY ||
         !CFG_BackupServerValid(pstAutoSave->uiVrID, pstLocal))
         return false;
+    PLT_RemoveFile(OwnFile(pstAutoSave).c_str()); // of a round that a power cut has ended
     const bool bOwnFile = ChoiceOf(pstAutoSave->uiVrID, pstLocal) != Choice::NONE;
     if (bOwnFile ? !SaveOwnFile(pstAutoSave, pstLocal) : !pstAutoSave->uiLastConfigId)
         return false;
