@@ -426,6 +426,22 @@ TEST_F(VirtualSystems, AStoppedOneTakesNoSessionsUntilItIsResumed)
     EXPECT_TRUE(Run([] { return Text("home/VS_red/red.cfg").find("vlan 3 10") != std::string::npos; }, 32 * MINUTE_MS));
 }
 
+// What red's users can read holds nothing of the board.
+TEST_F(VirtualSystems, TheApplicationsDatabasesGoIntoTheBoardsFile)
+{
+    const auto size = [](const char *file) { return std::filesystem::file_size(Real(file)); };
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.zip"), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.zip"), 0u);
+    const size_t all = size("home/all.zip"), red = size("home/VS_red/red.zip");
+    const CFG_SAVE_REC databases{.ucSaveType = CFG_SAVE_APPDB, .ucAppdb = 1};
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Perform(CFG_ACTION_SAVE, board::BytesOf(databases)), MINUTE_MS).result, 0u);
+    ASSERT_TRUE(Run([&] { return !Local()->stQuery.ucPersisting; }, MINUTE_MS));
+    EXPECT_GT(size("home/all.zip"), all);
+    EXPECT_EQ(size("home/VS_red/red.zip"), red);
+}
+
 class AlarmOfOne : public VirtualSystems, public testing::WithParamInterface<const char *>
 {
 };

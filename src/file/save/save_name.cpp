@@ -151,7 +151,8 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
 {
     if (uint32_t uiRet = CopyText(pstSave->aucFileName, szFileName))
         return Fail(uiRet, "SaveFileName");
-    CopyText(pstLocal->stQuery.szLastSavedFile, szFileName);
+    if (pstSave->uiVrId == 0)
+        CopyText(pstLocal->stQuery.szLastSavedFile, szFileName);
     if (!*szFileName)
         return CFG_OK;
     if (pstSave->ucSaveType == CFG_SAVE_DEVICE_DATA)
