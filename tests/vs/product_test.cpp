@@ -446,7 +446,7 @@ class AlarmOfOne : public VirtualSystems, public testing::WithParamInterface<con
 {
 };
 
-// Nobody could end it any more, and the next one's would not come.
+// It ends with the system, or nobody could end it any more, and with each save.
 TEST_P(AlarmOfOne, GoesWithIt)
 {
     const auto alarmOf = [](uint32_t vs) {
@@ -458,16 +458,25 @@ TEST_P(AlarmOfOne, GoesWithIt)
     };
     DEP_SetStubTestScene(127); // a day has a minute
     CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
     ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
     ASSERT_TRUE(Run([&] { return alarmOf(RED); }, 10 * MINUTE_MS));
     ASSERT_EQ(Configure(BLUE, {"vlan 4 5"}), 0u);
-    ASSERT_EQ(Configure(0, {GetParam()}), 0u);
+    if (*GetParam()) {
+        ASSERT_EQ(Configure(0, {GetParam()}), 0u);
+    } else {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Configure(BLUE, {"vlan 4 6"}), 0u);
+    }
     EXPECT_FALSE(alarmOf(RED));
     EXPECT_TRUE(Run([&] { return alarmOf(BLUE); }, 10 * MINUTE_MS));
     DEP_SetStubTestScene(0);
 }
 
-INSTANTIATE_TEST_SUITE_P(StopOrDelete, AlarmOfOne, testing::Values("vscontainer 3 state 2", "undo vscontainer 3"));
+INSTANTIATE_TEST_SUITE_P(StopDeleteOrSaveAll, AlarmOfOne,
+                         testing::Values("vscontainer 3 state 2", "undo vscontainer 3", ""));
 
 class ReplacedDatabase : public VirtualSystems
 {

@@ -345,6 +345,17 @@ uint32_t RecordSavedConfiguration(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLr
     return CFG_OK;
 }
 
+void EndUnsavedAlarms(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto end = [&](uint32_t uiSavedVs) {
+        if (CFG_VsConfigIsSame2NextStartup(uiLrID, uiSavedVs, pstLocal))
+            CFG_VsConfigurationUnsavedAlarmEnd(uiSavedVs, CFG_UNSAVED_END_SAVED, pstLocal);
+    };
+    end(uiVrID);
+    for (uint32_t i = 0; pstSave->ucSaveType == CFG_SAVE_ALL_VS && i < pstSave->uiVsNum; ++i)
+        end(pstSave->pstVs[i].uiVsId);
+}
+
 uint32_t RecordSuccess(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     const auto usSessionId = static_cast<uint16_t>(pstSave->uiSessionId);
@@ -357,8 +368,7 @@ uint32_t RecordSuccess(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_
     }
     RecordSavedTick(pstSave, uiLrID, uiVrID, pstLocal);
     CFG_UpdateSaveTime(pstSave, pstLocal);
-    if (CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal))
-        CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_SAVED, pstLocal);
+    EndUnsavedAlarms(pstSave, uiLrID, uiVrID, pstLocal);
     if (uint32_t uiRet = RecordSavedConfiguration(pstSave, uiLrID, uiVrID, pstLocal))
         return uiRet;
     QEB_HARD_INFO stBoard{};
