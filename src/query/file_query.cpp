@@ -5,7 +5,6 @@
 
 #include "file/configuration_file.h"
 #include "file/file_list.h"
-#include "file/startup/startup_table.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/queue/message_context.h"
@@ -267,16 +266,13 @@ uint32_t Tell(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
     return TellDatabase(szFile, pstReq, uiLrID, uiVrID, pstLocal, ppstRsp);
 }
 
-// The name of a startup file, as its record has it.
+// A startup file that does not hold what runs may have no record, so its name is not taken from there.
 uint32_t StartupName(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiNext, char (&szName)[CFG_FILE_NAME_LEN],
                      CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_CFGFILE_REC stRec{};
-    uint32_t uiRet = CFG_GetStartupFileRecord(uiLrID, uiVrID, pstLocal, uiNext, &stRec);
-    if (uiRet)
-        return uiRet == PLT_ERR_NOT_FOUND ? CFG_ERR_FILE_IS_NOT_EXIST : uiRet;
-    memcpy(szName, stRec.aucFileName, CFG_FILE_NAME_LEN - 1);
-    return CFG_OK;
+    auto *pfnGet = uiNext ? CFG_GetNextStartupFile : CFG_GetCurrStartupFile;
+    const uint32_t uiRet = pfnGet(uiLrID, uiVrID, szName, pstLocal);
+    return uiRet || *szName ? uiRet : uint32_t{CFG_ERR_FILE_IS_NOT_EXIST};
 }
 
 } // namespace

@@ -389,6 +389,10 @@ TEST_F(VirtualSystems, AFileThatIsChosenBehindItsSaveIsNotReplayedOverLaterCommi
     Restart();
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_EQ(Running(), before);
+    User user(*this, false, {.vs = RED}); // the file is shown, too, though it lacks what was committed since
+    std::string text;
+    EXPECT_EQ(Wait(user.Session().Display(text, CFG_BUILDRUN_NEXT_STARTUP), MINUTE_MS), 0u);
+    EXPECT_THAT(text, AllOf(HasSubstr("vlan 3 3"), Not(HasSubstr("vlan 3 7"))));
 }
 
 class ProductsChoice : public VirtualSystems
