@@ -139,6 +139,8 @@ TEST_F(RollbackScenario, WhatCannotBeFoundChangesNothing)
     Commit(user, "port port5 mtu 2000");
     std::ofstream(Real("home/text.txt")) << "port port1\n";
     std::ofstream(Real("home/empty.dat"));
+    const std::string longest(60, 'n');
+    std::ofstream(Real("home/" + longest + ".cfg")) << "port port1\n";
     const std::string before = Running();
     const struct {
         Earlier earlier;
@@ -150,6 +152,7 @@ TEST_F(RollbackScenario, WhatCannotBeFoundChangesNothing)
         {{.id = "77"}, CFG_ERR_RESERVEDF},
         {{.file = "none.cfg"}, CFG_ERR_FILE_IS_NOT_EXIST},
         {{.file = "../home/text.txt"}, CFG_ERR_FILENAME_INVALID},
+        {{.file = longest + ".cfg.cfg"}, CFG_ERR_FILENAME_INVALID},
         {{.file = "text.txt"}, CFG_ERR_FILE_UNZIP_FAIL},
         {{.file = "empty.dat"}, CFG_ERR_FILE_UNZIP_FAIL},
         {{.id = NewestId()}, CFG_ERR_ROLLBACK_NO_DIFF},

@@ -305,7 +305,7 @@ Asker::Question Session::Rollback(const Earlier &earlier)
     CFG_ROLLBACK_REC record{.uiNum = earlier.commits};
     earlier.id.copy(record.szCommitId, sizeof record.szCommitId - 1);
     earlier.label.copy(record.szLabel, sizeof record.szLabel - 1);
-    earlier.file.copy(record.szFile, sizeof record.szFile - 1);
+    earlier.file.copy(record.szFile, sizeof record.szFile); // without an end, a name that is too long is refused
     const uint32_t meant = !earlier.id.empty()      ? ID
                            : !earlier.label.empty() ? LABEL
                            : !earlier.file.empty()  ? FILE

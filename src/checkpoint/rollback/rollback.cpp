@@ -38,6 +38,8 @@ uint32_t ReadWish(const CMF_ATOM *pstAtom, CFG_ROLLBACK_REC &stRec)
 {
     if (ReadRecord(pstAtom, stRec, offsetof(CFG_ROLLBACK_REC, uiMode)))
         return CFG_ERR_CONSTRUCTMSG_INVALID;
+    if (PLT_IsFieldModified(pstAtom, FIELD_FILE) && !memchr(stRec.szFile, 0, sizeof(stRec.szFile)))
+        return Fail(CFG_ERR_FILENAME_INVALID, "RollbackFile"); // what has come of the name may be another file's
     EndText(stRec.szCommitId);
     EndText(stRec.szLabel);
     EndText(stRec.szFile);
