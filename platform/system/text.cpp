@@ -1,4 +1,5 @@
 // Reading configuration text out of open files.
+#include <algorithm>
 #include <cctype>
 #include <cstring>
 #include <memory>
@@ -69,15 +70,15 @@ uint32_t CFG_GetTxtContext(FILE *pFile, char *szText, uint32_t uiMaxLines, uint3
 uint32_t PLT_CheckText(const char *szFile)
 {
     char cFirst = '\0'; // behind blanks and ends of lines
-    size_t ulRead = 0;
-    bool bCarriageReturns = false, bLines = false;
+    size_t ulRead = 0, ulLines = 0;
+    bool bCarriageReturns = false;
     auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
-        if ((ulRead += ulLen) > PLT_MOST_TEXT_BYTES)
+        ulLines += std::count(pcData, pcData + ulLen, '\n');
+        if ((ulRead += ulLen) > PLT_MOST_TEXT_BYTES || ulLines > PLT_MOST_TEXT_LINES)
             return PLT_ERR_UNPACKED_TOO_LARGE;
         for (size_t i = 0; i < ulLen && (!cFirst || isspace(static_cast<uint8_t>(cFirst))); i++)
             cFirst = pcData[i];
         bCarriageReturns = bCarriageReturns || memchr(pcData, '\r', ulLen);
-        bLines = bLines || memchr(pcData, '\n', ulLen);
         return cFirst == '<' || memchr(pcData, '\0', ulLen) ? PLT_ERR_ARGUMENT : PLT_OK;
     };
     if (!szFile)
@@ -86,7 +87,7 @@ uint32_t PLT_CheckText(const char *szFile)
     if (uiRet)
         return uiRet;
     const bool bEmpty = !cFirst || isspace(static_cast<uint8_t>(cFirst));
-    return bEmpty || (bCarriageReturns && !bLines) ? PLT_ERR_ARGUMENT : PLT_OK;
+    return bEmpty || (bCarriageReturns && !ulLines) ? PLT_ERR_ARGUMENT : PLT_OK;
 }
 
 uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize)

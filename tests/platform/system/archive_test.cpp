@@ -215,7 +215,8 @@ TEST_F(Archive, OnlyTheTextOfAConfigurationPassesForOne)
                                                       {"port port1\rport port2\r", INVALID},
                                                       {"<html>", INVALID},
                                                       {std::string("port\0x", 6), INVALID},
-                                                      {std::string(PLT_MOST_TEXT_BYTES + 1, 'a'), TOO_LARGE}};
+                                                      {std::string(PLT_MOST_TEXT_BYTES + 1, 'a'), TOO_LARGE},
+                                                      {"port" + std::string(PLT_MOST_TEXT_LINES + 1, '\n'), TOO_LARGE}};
     for (const auto &[text, uiWant] : cases) {
         Foreign({{"lab.cfg", text}});
         Put("home/lab.cfg", text);
