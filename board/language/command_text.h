@@ -23,6 +23,7 @@
 #include "platform/model/model.h"
 #include "platform/model/owner.h"
 #include "platform/model/record.h"
+#include "platform/model/system_class.h"
 
 namespace board
 {
@@ -39,15 +40,11 @@ struct Configuration {
 };
 
 using model::DetachedOrFirst;
+using model::IsOfProduct;
 // Whose configuration a session works on, and what it sees and may change of it.
 uint32_t VsOf(uint16_t session);
 Configuration ViewOf(uint16_t session);
 
-// Whether the product's model has the class; the others are the component's.
-inline bool IsOfProduct(uint32_t cid)
-{
-    return cid >> 16 == 0x07F0;
-}
 // All classes whose objects are saved, each behind those that its fields refer to.
 std::vector<const MIM_CLASS_INFO *> Classes();
 // Whether a system, or EVERY_VS, has objects of a class: a virtual one has only those that name their system.

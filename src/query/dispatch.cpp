@@ -21,7 +21,6 @@
 #include "platform/log/debug_query.h"
 #include "platform/message/query.h"
 #include "query/action.h"
-#include "query/action_right.h"
 #include "query/answer.h"
 #include "query/application/application_file_query.h"
 #include "query/application/special_name.h"
@@ -35,6 +34,8 @@
 #include "session/end_session.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
+#include "vs/right.h"
+#include "vs/shared_setting.h"
 
 namespace
 {
@@ -210,6 +211,14 @@ uint32_t CFG_DispatchAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *ps
         CFG_DEBUG("[CFG_DispatchAtom]DAM uiClassId = 0x%x.\r\n", uiClassId);
         return CFG_DispatchAtom_HOOK(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq);
     }
+    void *pvRec = nullptr;
+    uint32_t uiLen = 0;
+    if (CMF_GetRecData(pstAtom, &pvRec, &uiLen) == CFG_OK &&
+        IsForSharingVs(uiClassId, {static_cast<const uint8_t *>(pvRec), pvRec ? uiLen : 0}, pstLocal)) {
+        uint16_t usOpCode = 0;
+        CMF_GetAtomOpCode(pstAtom, &usOpCode);
+        return CMF_AddOpInfoArea(pstRsp, usOpCode, ResultForSharingVs(CMF_GetSessionID(pstReq), usOpCode), usAtomSeq);
+    }
     return Report(pfn(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq), "pfnDamDataProcFunc");
 }
 
@@ -329,6 +338,13 @@ uint32_t CFG_MsgQueryCfgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryMsg");
+    const uint8_t ucPhase = CMF_GetTransType(pstMsg);
+    const bool bAnswer = ucPhase == CFG_MSGTRANS_TYPE_MID_RSP || ucPhase == CFG_MSGTRANS_TYPE_TER_RSP;
+    const uint32_t uiClassId = QueriedClass(pstMsg);
+    if (!bAnswer && !MayQuery(CMF_GetSessionID(pstMsg), uiClassId, CMF_GetVRID(pstMsg), pstLocal)) {
+        Fail(CFG_INFO_NOT_ALLOWED, "QueryRight");
+        return ucPhase == CFG_MSGTRANS_TYPE_CANCEL ? CFG_OK : CFG_QueryDefaultProc(pstMsg, pstLocal, ppstRsp);
+    }
     if (GENDBG_IsGendbgQueryMsg(pstMsg)) {
         uint32_t uiRet = GENDBG_ProcessQueryMsg(CFG_CommMsgSendIdGet(pstMsg), pstMsg, pstLocal->stDebug.hGendbg);
         if (!uiRet)
@@ -336,12 +352,10 @@ uint32_t CFG_MsgQueryCfgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
         CFG_DEBUG("ERROR: Process DBG query msg failed! retcode = %d", uiRet);
         return UINT32_MAX;
     }
-    const uint8_t ucPhase = CMF_GetTransType(pstMsg);
-    if (ucPhase == CFG_MSGTRANS_TYPE_MID_RSP || ucPhase == CFG_MSGTRANS_TYPE_TER_RSP)
+    if (bAnswer)
         return CFG_MsgAppcfgiQueryRspProc(pstMsg, pstLocal, ppstRsp)
                    ? CFG_DBG_MsgQueryAppdbRspProc(pstMsg, pstLocal, ppstRsp)
                    : CFG_OK;
-    const uint32_t uiClassId = QueriedClass(pstMsg);
     CFG_MSG_HANDLER pfn = CFG_GetMsgQueryHandlerByClassId(uiClassId, g_astAppCfgiQueryTbl, pstLocal);
     if (!pfn)
         pfn = CFG_GetMsgQueryHandlerByClassId_HOOK(uiClassId, pstLocal);

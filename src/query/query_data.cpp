@@ -8,6 +8,8 @@
 #include "frame/state/local_data.h"
 #include "platform/message/view.h"
 #include "session/session.h"
+#include "vs/reach.h"
+#include "vs/right.h"
 
 namespace
 {
@@ -118,15 +120,17 @@ uint32_t CFG_CheckQueryRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstReq || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryRight");
-    if (pstReq->ucMsgType != CFG_CFGI_QUERY_DATA)
-        return CFG_OK;
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(CfgiHead(pstReq)->usSessionId, &pstSession))
         return uiRet;
-    if (CFG_IsSysTempSession(pstSession))
+    if (CFG_IsSysTempSession(pstSession) && !IsOfUser(*pstSession))
         return CFG_OK;
     const uint32_t uiClassId = ClassOfDataQuery(pstReq);
-    if (DEP_IsClassWhite(WHITE_LIST_QUERY, uiClassId))
+    // A session is given the records of its own system only. What is no record is answered by an application.
+    if ((uiClassId >> 13 & 7) == PLT_KIND_DYNAMIC &&
+        !MayQuery(pstSession->usSsnId, uiClassId, pstSession->uiVrId, pstLocal))
+        return CFG_INFO_NOT_ALLOWED;
+    if (pstReq->ucMsgType != CFG_CFGI_QUERY_DATA || DEP_IsClassWhite(WHITE_LIST_QUERY, uiClassId))
         return CFG_OK;
     Note("QueryOnLock", uiClassId);
     DEP_ClassWhiteBuildInfoCode(WHITE_LIST_QUERY, pstLocal);

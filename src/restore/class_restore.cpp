@@ -33,6 +33,7 @@
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
+#include "vs/shared_setting.h"
 #include "vs/system_start.h"
 #include "vs/waiting_files.h"
 
@@ -255,6 +256,8 @@ uint32_t CFG_RestoreClassData(uint32_t uiSelect, uint32_t uiNum, uint32_t uiClas
             SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", __func__, CFG_ERR_PARA_INVALID, szText);
             return CFG_ERR_PARA_INVALID;
         }
+        if (IsForSharingVs(uiClassId, {pucRec.get(), uiLen}, pstLocal))
+            continue; // earlier software has taken it
         if (uint32_t uiRet = pfnRestore(pucRec.get(), pstLocal))
             return Fail(uiRet, "RestoreRec");
     }

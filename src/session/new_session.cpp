@@ -312,8 +312,10 @@ uint32_t CFG_CreateSessionByCompPID(uint32_t uiAgentPid, const CFG_SESSION_CREAT
 
     if ((uiRet = CFG_CreateSysTempSession(uiAgentPid, pstLocal, uiLrID, uiVrID, pusSessionId)))
         return Fail(uiRet, "TempSession");
-    if (CFG_SESSION_CB *pstSession = DEP_GetSessionCB(*pusSessionId))
+    if (CFG_SESSION_CB *pstSession = DEP_GetSessionCB(*pusSessionId)) {
         pstSession->uiOpsUserGroupId = pstCreate->uiUserGroupId;
+        pstSession->uiAgentCompType = uiCompType; // also when only its component's identifier is known
+    }
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "ops session usergroupid(%u),ssid(%u)", pstCreate->uiUserGroupId,
              *pusSessionId);
     if ((uiRet = CFG_UpdateSessionChannelID(*pusSessionId, pstCreate->uiChannelID, pstLocal)))

@@ -2,11 +2,17 @@
 
 #include <string>
 
+#include "session/session.h"
 #include "vs/description.h"
 
 uint32_t ServingVs(uint32_t uiLrID, uint32_t uiVrID)
 {
     return DEP_VsModeGet(uiLrID, uiVrID) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
+}
+
+bool IsOfUser(const CFG_SESSION_CB &stSession)
+{
+    return CFG_IsUserSession(&stSession) || stSession.uiAgentCompType == CFG_COMP_TYPE_OPS;
 }
 
 namespace

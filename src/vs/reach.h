@@ -7,6 +7,10 @@
 // all others share those of the logical system, 0.
 uint32_t ServingVs(uint32_t uiLrID, uint32_t uiVrID);
 
+// Whether an agent has opened the session for somebody: a person, or a script of the operator. All others do the
+// component's own work.
+bool IsOfUser(const CFG_SESSION_CB &stSession);
+
 // The configuration and the files of a virtual system.
 bool MayReachVs(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // A section of a profile file. Each virtual system has one.

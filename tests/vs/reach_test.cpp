@@ -1,22 +1,31 @@
 // What the users of one virtual system may do to the others, and to the board.
 #include <fstream>
+#include <set>
+#include <sstream>
 
 #include "board/console/consoles.h"
 #include "board/language/configuration_file.h"
+#include "debug/query/database_query.h"
+#include "debug/query/information_query.h"
 #include "file/inner_transaction.h"
+#include "platform/log/debug_query.h"
+#include "platform/model/difference.h"
 #include "platform/model/model.h"
 #include "query/action.h"
+#include "query/display/state_query.h"
 #include "restore/delete_data.h"
 #include "session/config_init_all.h"
 #include "session/create_session.h"
 #include "session/delete_session.h"
 #include "session/end_session.h"
+#include "session/session.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/reset.h"
 
 namespace
 {
 
+using namespace std::string_literals;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -35,62 +44,203 @@ TEST_F(VirtualSystems, NobodyGivesTheOrdersOfTheComponent)
                   {CFG_CLASS_UNDO_OR_REBOOT, {}},
                   {CFG_CLASS_VS_RESET, board::BytesOf(BLUE)},
                   {CFG_ACTION_TRANSFILE, {}}};
-    for (const uint32_t vs : {0u, RED}) {
-        User user(*this, false, {.vs = vs});
-        for (const auto &[cid, record] : ORDERS)
-            EXPECT_EQ(Ask(user.Session().Perform(cid, record), MINUTE_MS).result, CFG_INFO_NOT_ALLOWED)
-                << std::hex << cid;
-    }
+    board::Agent script(CFG_COMP_TYPE_OPS);
+    for (const uint32_t vs : {0u, RED})
+        for (board::Agent *agent : {&Agent(), &script}) {
+            User user(*this, *agent, false, {.vs = vs});
+            for (const auto &[cid, record] : ORDERS)
+                EXPECT_EQ(Ask(user.Session().Perform(cid, record), MINUTE_MS).result, CFG_INFO_NOT_ALLOWED)
+                    << std::hex << cid;
+        }
     Restart();
     ComesToRun(BLUE);
     EXPECT_EQ(Running(), before);
 }
 
-// Whatever numbers and files of others the record of an action names.
-TEST_F(VirtualSystems, NoActionReachesBeyondTheOwnSystem)
+// What red's users may order, see and configure, tried with whatever numbers and files a request can name. The board's
+// and blue's objects, files, sessions and users are all called "mark" something.
+class Bounds : public VirtualSystems
 {
-    SaveAll("root.cfg");
-    ASSERT_EQ(Configure(0, {"port unsaved"}), 0u);
-    ASSERT_EQ(Configure(BLUE, {"vlan 4 9"}), 0u);
-    const auto others = [&] {
-        std::string all = Running(0) + Running(BLUE) + std::to_string(StateOf(BLUE));
-        for (const char *file : {"home/root.cfg", "home/VS_blue/blue.cfg"}) {
-            std::string text;
-            board::ReadTextFile(file, text);
-            all += text;
+protected:
+    void SetUp() override
+    {
+        ASSERT_NO_FATAL_FAILURE(VirtualSystems::SetUp());
+        station.emplace(PLT_TYPE_SNMP);
+        script.emplace(CFG_COMP_TYPE_OPS);
+        CreateRedAndBlue();
+        const std::pair<uint32_t, std::string> OBJECTS[] = {{0, "port mark"}, {BLUE, "vlan 4 9"}};
+        for (const auto &[vs, object] : OBJECTS) {
+            const std::string name = "mark" + std::to_string(vs);
+            User user(*this, false, {.vs = vs, .user = name});
+            ASSERT_EQ(user.Edit(object + " descr " + name), 0u);
+            ASSERT_EQ(Ask(user.Session().Commit({.description = name, .label = name}), MINUTE_MS).result, 0u);
+            ASSERT_EQ(user.End(), 0u);
+            ASSERT_EQ(SaveForNextStart(vs, name + ".cfg"), 0u);
+            at_work.push_back(
+                std::make_unique<User>(*this, *station, false, board::Session::Description{.vs = vs, .user = name}));
+            ASSERT_EQ(at_work.back()->Edit(object + "8 descr " + name), 0u);
         }
+    }
+    void TearDown() override
+    {
+        at_work.clear();
+        script.reset();
+        station.reset();
+        VirtualSystems::TearDown();
+    }
+
+    // All that the others have, and whether they can go on with it.
+    std::string Others()
+    {
+        std::ostringstream all;
+        all << Running(0) << Running(BLUE);
+        std::set<std::filesystem::path> files;
+        for (const auto &entry : std::filesystem::recursive_directory_iterator(Real("home")))
+            if (entry.is_regular_file() && entry.path().string().find("/VS_red/") == std::string::npos)
+                files.insert(entry.path());
+        for (const auto &file : files) {
+            std::ifstream stream(file);
+            all << file << " " << std::string(std::istreambuf_iterator<char>(stream), {}) << "\n";
+        }
+        std::ifstream profile(Real("data/qebfile.ini"));
+        bool isReds = false;
+        for (std::string line; std::getline(profile, line);) {
+            isReds = line.starts_with('[') ? line.find("VS_3") != line.npos : isReds;
+            all << (isReds ? "" : line + "\n");
+        }
+        all << "the processor is limited: " << Local()->stCpuLimit.uiEnabled
+            << ", a script has locked: " << Local()->stScriptLock.usSsnId << "\n";
         for (const uint32_t vs : {0u, BLUE}) {
             char next[CFG_FILE_NAME_LEN] = "";
             CFG_GetVsNextStartupFile(vs, next, Local());
-            all += next;
+            const CFG_VR_CTRL_CB &domain = *CFG_GetRealVrCtrlCB(0, vs, Local());
+            const CFG_AUTOSAVE_CB &saves = domain.stAutoSave;
+            all << vs << " state " << StateOf(vs) << ", starts from " << next << ", "
+                << domain.stCfgLock.stLockList.uiCount << " locks, saves " << +saves.ucIntervalSw << +saves.ucDelaySw
+                << +saves.ucDailySw << "\n";
+            User another(*this, false, {.vs = vs});
+            all << "an edit: " << another.Edit(vs ? "vlan 4 7" : "port other") << "\n";
+            another.End();
         }
-        return all;
-    };
-    const std::string before = others();
+        for (const auto &user : at_work)
+            all << "edits of " << user->Id() << ": " << DEP_SessionGetAtomNum(user->Id()) << "\n";
+        return all.str();
+    }
+
+    std::optional<board::Agent> station, script;
+    std::vector<std::unique_ptr<User>> at_work;
+};
+
+TEST_F(Bounds, NoOrderChangesWhatOthersHave)
+{
+    const std::string before = Others();
     for (const auto &action : g_astAppCfgiActionTbl) {
         const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(action.uiKey);
-        for (const uint32_t number : {0u, BLUE})
-            for (const char *text : {"root.cfg", "home/VS_blue/blue.cfg", "../VS_blue/blue.cfg"}) {
-                if (!info || !ComesToRun(RED))
-                    continue;
-                model::NewRow row(*info);
-                for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
-                    field.ucType == PLT_TYPE_TEXT ? row.SetText(field.usFid, text) : row.SetNumber(field.usFid, number);
-                const auto values = row.View().Values();
-                User red(*this, false, {.vs = RED});
-                auto question = red.Session().Act(info->uiCid, {values.data(), values.size()}, info->usFieldNum);
-                auto answer = [](board::Asker::Question &asked) -> board::Task<uint32_t> {
-                    const board::Reply reply = co_await asked;
-                    co_return reply.result;
-                }(question);
-                Run([&] { return answer.Done(); }, 5000);
-                red.End();
-                ASSERT_EQ(others(), before) << info->acName << " " << number << " " << text;
-            }
+        for (const auto &[first, others] : {std::pair(0u, 0u), {1u, 1u}, {BLUE, BLUE}, {12u, 1u}})
+            for (const char *text : {"mark0.cfg", "home/VS_blue/mark4.cfg", "../VS_blue/mark4.cfg"})
+                for (board::Agent *agent : {&Agent(), &*script}) {
+                    if (!info || !ComesToRun(RED))
+                        continue;
+                    model::NewRow row(*info);
+                    for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+                        field.ucType == PLT_TYPE_TEXT ? row.SetText(field.usFid, text)
+                                                      : row.SetNumber(field.usFid, field.usFid == 1 ? first : others);
+                    const auto values = row.View().Values();
+                    User red(*this, *agent, false, {.vs = RED});
+                    auto question =
+                        agent == &*script
+                            ? red.Session().Perform(info->uiCid, {values.data(), values.size()})
+                            : red.Session().Act(info->uiCid, {values.data(), values.size()}, info->usFieldNum);
+                    auto answer = [](board::Asker::Question &asked) -> board::Task<uint32_t> {
+                        const board::Reply reply = co_await asked;
+                        co_return reply.result;
+                    }(question);
+                    Run([&] { return answer.Done(); }, 5000);
+                    red.End();
+                    ASSERT_EQ(Others(), before) << info->acName << " " << first << " " << others << " " << text;
+                }
     }
+    at_work.clear();
     Restart();
     ASSERT_TRUE(ComesToRun(BLUE));
-    EXPECT_EQ(others(), before);
+    EXPECT_THAT(Running(0), HasSubstr("port mark descr mark0"));
+}
+
+TEST_F(Bounds, NoQueryShowsWhatOthersHave)
+{
+    using Conditions = std::vector<board::Session::Condition>;
+    std::vector<Conditions> questions = {{},
+                                         {board::Session::Equals(1, 2), {2, "vlan\0"s}, board::Session::Equals(3, 0)}};
+    for (uint8_t field = 0; field < 8; ++field) {
+        for (const uint32_t number :
+             {0u, 1u, 2u, BLUE, CMF_DBDiff_GetLastPoint(0, Local()), CMF_DBDiff_GetLastPoint(BLUE, Local())})
+            questions.push_back({board::Session::Equals(field, number)});
+        for (const char *text : {"mark0.cfg", "../VS_blue/mark4.cfg", "home/VS_blue/mark4.cfg", "VS_0", "VS_4"})
+            questions.push_back({{field, text + "\0"s}});
+    }
+    std::vector<uint32_t> classes = {PLT_GENDBG_CLASS};
+    for (const auto &query : g_astAppCfgiQueryTbl)
+        classes.push_back(query.uiKey);
+    for (const uint32_t cid : classes)
+        for (const Conditions &conditions : questions)
+            for (const uint16_t type : {0, 1})
+                for (const uint32_t named : {RED, BLUE, 0u}) {
+                    User red(*this, false, {.vs = RED});
+                    board::Message request =
+                        red.Session().QueryRequest(Agent().NextTransNo(), cid, conditions, "", type);
+                    CMF_SetVRID(request.get(), named);
+                    const board::Reply reply = Ask(Agent().Ask(std::move(request)), 2000);
+                    const std::string all = reply.message
+                                                ? std::string(reinterpret_cast<const char *>(reply.message.get()),
+                                                              CFG_CommMsgLenGet(reply.message.get()))
+                                                : "";
+                    const bool isNamed =
+                        conditions.size() == 1 && conditions[0].value.find("mark") != std::string::npos;
+                    ASSERT_EQ(all.find(isNamed ? "descr mark" : "mark"), all.npos) << std::hex << cid << " " << named;
+                    red.End();
+                }
+}
+
+// Only the component itself knows whose records an application holds.
+TEST_F(Bounds, NoApplicationIsAskedForThem)
+{
+    constexpr uint16_t QUERY = 5;
+    constexpr size_t CLASS = 168;
+    std::vector<uint8_t> block(180);
+    for (const uint32_t cid : {CFG_CLASS_DBG_QUERY_DB, CFG_CMF_INFO_CLASS})
+        for (board::Agent *agent : {&Agent(), &*script}) {
+            User red(*this, *agent, false, {.vs = RED});
+            message::Store(&block[CLASS], cid);
+            board::Writer query(agent->Id(), CFG_CFGI_QUERY_DATA, red.Id(), agent->NextTransNo());
+            EXPECT_EQ(Ask(agent->Ask(query.Add(QUERY, block).Take()), MINUTE_MS).result, CFG_INFO_NOT_ALLOWED);
+        }
+}
+
+TEST_F(Bounds, NoEditChangesWhatOthersHave)
+{
+    const std::string before = Others();
+    uint32_t count = 0, *cids = nullptr;
+    const auto all = board::Running(board::EVERY_VS);
+    std::vector<uint32_t> classes = {CFG_CLASS_UNDO_OR_REBOOT, 0x0D784108, 0x09BF4073};
+    MIM_GetSysAllDimClass(CFG_DB_NONE, &cids, &count, nullptr);
+    classes.insert(classes.end(), cids, cids + count);
+    QEB_Free_F(cids, __FILE__, __LINE__);
+    for (const uint32_t cid : classes)
+        for (const bool undo : {false, true})
+            for (const uint32_t number : {0u, 1u, BLUE}) {
+                board::Command command{undo, model::NewRow(*MIM_LIB_SearchClassInfoByCid(cid)), {}};
+                const MIM_CLASS_INFO &info = command.Class();
+                for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+                    if (!undo || field.ucFlags & PLT_FIELD_KEY)
+                        field.ucType == PLT_TYPE_TEXT ? command.row.SetText(field.usFid, "mark")
+                                                      : command.row.SetNumber(field.usFid, number);
+                User red(*this, false, {.vs = RED});
+                const uint32_t edit = Ask(red.Session().EditBlocks(board::BlockOf(command, all), 1), MINUTE_MS).result;
+                Ask(red.Session().Commit(), MINUTE_MS);
+                EXPECT_TRUE(edit || board::IsOfProduct(cid)) << info.acName << " " << undo << " " << number;
+                red.End();
+                ASSERT_EQ(Others(), before) << info.acName << " " << undo << " " << number;
+            }
 }
 
 TEST_F(VirtualSystems, NobodySavesOverTheBoardsBackups)

@@ -1,5 +1,11 @@
 // Virtual systems without files of their own: locks, trials, checkpoints and startup files are those of the board.
+#include <fstream>
+
+#include "board/language/configuration_file.h"
+#include "checkpoint/automatic/automatic_schedule.h"
+#include "checkpoint/control_block.h"
 #include "commit/trial/testrun.h"
+#include "session/lock/lock.h"
 #include "tests/fixture/virtual_systems.h"
 
 namespace
@@ -29,6 +35,71 @@ protected:
         return "vlan " + std::to_string(vs) + " " + std::to_string(number);
     }
 };
+
+// What is configured for the files, servers, checkpoints and locks of such a system would take the place of the board's.
+// Lines of earlier software stay without effect, and hold up neither a start nor the way back to them.
+TEST_F(SharedSystems, TheBoardsSchedulesAndServersStayItsOwn)
+{
+    const auto settings = [&] {
+        const CFG_VR_CTRL_CB &board = *CFG_GetRealVrCtrlCB(0, 0, Local());
+        const CFG_AUTOSAVE_CB &saves = board.stAutoSave;
+        const CFG_CYCLE_CKP_CB &checkpoints = *CFG_CycleCkp_GetCtrlCb(0, Local());
+        return std::vector<uint32_t>{saves.ucDailySw,
+                                     saves.aucDailyTime[0],
+                                     saves.stLocalBackup.IsEnable,
+                                     saves.stLocalBackup.ucHour,
+                                     saves.astServer[0].uiVsId,
+                                     checkpoints.aucCfgTime[0],
+                                     checkpoints.stSaveTimer.hTimer != 0,
+                                     CFG_GetVsSaveCkpSw(0, Local()),
+                                     board.stCfgLock.usUserLockTimeCount};
+    };
+    ASSERT_EQ(Configure(0, {"autosave 0 daily 1 hour 2", "localbackup 0 enabled 1 interval 1 hour 3",
+                            "autocheckpoint 0 hour 4", "cfgstart 0 idle 90",
+                            "saveserver 0 0 address 192.0.2.9 user me password secret"}),
+              0u);
+    ASSERT_EQ(SaveForNextStart(0, "board.cfg"), 0u);
+    const std::vector<uint32_t> own = settings();
+    std::string old;
+    for (const std::string line :
+         {"autosave 5 daily 1 hour 22", "localbackup 5 enabled 1 interval 1 hour 23", "autocheckpoint 5 hour 21",
+          "cfgstart 5 idle 7", "ckpswitch 5 switch 0", "savecycle 5 kind 1 day 1 hour 5",
+          "saveserver 0 5 address 192.0.2.5 user me password secret"}) {
+        EXPECT_NE(Configure(0, {line}), 0u) << line;
+        EXPECT_NE(Configure(FIVE, {line}), 0u) << line;
+        old += line + "\n";
+    }
+    EXPECT_EQ(settings(), own);
+
+    std::ofstream(Real("home/old.cfg")) << board::VersionLines() << Running() << old;
+    ASSERT_EQ(Choose("old.cfg"), DEP_HMAC_NONE);
+    for (int start = 0; start < 2; ++start) {
+        Restart();
+        EXPECT_EQ(settings(), own);
+        ASSERT_THAT(Running(), HasSubstr("autosave 5"));
+    }
+    const std::string before = Running();
+    const auto undo = [&](const board::Session::CommitWish &wish) {
+        User user(*this);
+        for (const char *line : {"undo autosave 5", "undo localbackup 5", "undo autocheckpoint 5", "undo cfgstart 5",
+                                 "undo ckpswitch 5", "undo savecycle 5", "undo saveserver 0 5", "port port0 mtu 1400"})
+            EXPECT_EQ(user.Edit(line), 0u) << line;
+        EXPECT_EQ(Ask(user.Session().Commit(wish), MINUTE_MS).result, 0u);
+        EXPECT_EQ(settings(), own);
+        if (wish.trialSeconds) {
+            EXPECT_EQ(Ask(user.Session().Commit({.kind = 2}), MINUTE_MS).result, 0u);
+        }
+        user.End();
+    };
+    undo({.kind = 3, .trialSeconds = 600});
+    EXPECT_EQ(Running(), before);
+    undo({});
+    EXPECT_EQ(RollBack(0, 1), 0u);
+    EXPECT_EQ(Running(), before);
+    EXPECT_EQ(settings(), own);
+    EXPECT_EQ(Configure(0, {"undo vscontainer 5"}), 0u);
+    EXPECT_EQ(settings(), own);
+}
 
 // However it ends, the board's operator can commit afterwards.
 TEST_F(SharedSystems, ATrialEndsAsAnywhere)

@@ -5,7 +5,7 @@
 #include "board/partner/ecm/ecm.h"
 #include "frame/state/local_data.h"
 #include "platform/message/object_tree.h"
-#include "query/action_right.h"
+#include "vs/right.h"
 
 namespace board
 {

@@ -17,6 +17,7 @@
 #include "query/action.h"
 #include "session/candidate.h"
 #include "session/session.h"
+#include "vs/right.h"
 
 namespace
 {
@@ -269,6 +270,8 @@ uint32_t CFG_ParseCmdObj(uint16_t usSessionId, uint32_t uiRootObjId, const CFG_C
     auto *pstObjBlock = reinterpret_cast<const DEP_OBJ_BLOCK *>(pstBlock);
     DEP_OBJ_BLOCK stHead;
     memcpy(&stHead, pstObjBlock, sizeof(stHead)); // it may begin at any address
+    if (!MayConfigure(usSessionId, stHead.uiClassId, pstLocal))
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "ClassRight");
     uint32_t uiObjId = 0;
     if (uint32_t uiRet = CFG_InsertCmdObj2Dep(pstObjBlock, usSessionId, uiRootObjId, &uiObjId, pstLocal))
         return Fail(uiRet, "DepInsertCmd");

@@ -80,7 +80,7 @@ uint32_t SavedVs(const DomainId &stDomain, const CFG_SAVE_REC &stRec)
 bool IsSaveTarget(const DomainId &stDomain, uint16_t usSessionId, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-    const bool bOwnWork = pstSession && !CFG_IsUserSession(pstSession);
+    const bool bOwnWork = pstSession && !IsOfUser(*pstSession);
     const char *szPath = stRec.szFileName;
     auto isAtHome = [&](uint32_t uiVrID) {
         char szCopies[sizeof(stRec.szFileName)] = "";

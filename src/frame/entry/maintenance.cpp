@@ -14,10 +14,11 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade_start.h"
 #include "platform/message/view.h"
-#include "query/action_right.h"
 #include "query/inner/inner_maintenance.h"
 #include "session/lock/startup_lock.h"
 #include "session/session.h"
+#include "vs/reach.h"
+#include "vs/right.h"
 
 const uint32_t g_EcmNATClassID[6] = {0x0C70400B, 0x0C70402D, 0x0C704009, 0x0C704022, 0x0C704025, 0x0C704023};
 
@@ -157,7 +158,7 @@ uint32_t CFG_CheckActionRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     uint16_t usSessionId = CfgiHead(pstReq)->usSessionId;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
-    if (CFG_IsSysTempSession(pstSession))
+    if (CFG_IsSysTempSession(pstSession) && !IsOfUser(*pstSession))
         return CFG_OK;
     const MIM_WHITE_LIST *pstList = MIM_ClassWhiteList_GetInstance();
     uint32_t uiClassId = ClassOf(pstReq);

@@ -14,6 +14,7 @@
 #include "session/lock/lock.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -339,6 +340,8 @@ uint32_t CFG_QueryUserNameLock(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
         return uiRet;
     if (vs.ucField != VS_FIELD || vs.value.size() < sizeof(uint32_t))
         return Fail(CFG_ERR_BASE, "FieldId");
+    if (!MayReachVs(CMF_GetSessionID(pstReq), vs.Number(), pstLocal))
+        return Fail(CFG_INFO_NOT_ALLOWED, "NameLockVs");
     CFG_USERNAME_LOCK_QRY stQry{};
     if (uint32_t uiRet = CFG_SetUerLockCFGQryInfo(&stQry, OwnLogicalSystem(), vs.Number(), pstLocal))
         return Fail(uiRet, "SetCFGQryInfo");
