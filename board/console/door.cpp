@@ -29,6 +29,13 @@ void Door::Wake() const
     eventfd_write(wake, 1);
 }
 
+bool Door::MayEnter(uint32_t guest)
+{
+    std::lock_guard guard(lock);
+    const auto found = guests.find(guest);
+    return found != guests.end() && !std::exchange(found->second.hasEntered, true);
+}
+
 void Door::Say(uint32_t guest, Packet kind, std::string_view text)
 {
     std::lock_guard guard(lock);
@@ -53,7 +60,7 @@ void Door::Handle(const DMS_MSG &)
     for (Arrival &one : news) {
         const auto console = inside.find(one.guest);
         const bool isInside = console != inside.end();
-        if (!isInside && !one.isGone && one.kind == Packet::HELLO && !one.text.empty()) {
+        if (!isInside && !one.isGone && one.kind == Packet::HELLO && !one.text.empty() && MayEnter(one.guest)) {
             const size_t end = one.text.find('\n');
             Console::Person person{.name = one.text.substr(1, end - 1),
                                    .isAtTerminal = one.text.starts_with('t'),

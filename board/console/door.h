@@ -22,7 +22,7 @@ private:
     struct Guest {
         Link link;
         std::deque<std::pair<Packet, std::string>> out;
-        bool isGone = false, isOver = false;
+        bool isGone = false, isOver = false, hasEntered = false;
     };
     struct Arrival {
         uint32_t guest;
@@ -32,6 +32,8 @@ private:
     };
 
     void Handle(const DMS_MSG &message) override;
+    // Each may once. Of one who is sent off nobody would hear that he has gone.
+    bool MayEnter(uint32_t guest);
     void Say(uint32_t guest, Packet kind, std::string_view text);
     void Wake() const;
     // The thread's.

@@ -1,13 +1,17 @@
 // What an operator sees at the command line of the real program.
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <future>
 #include <list>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 #include "board/console/consoles.h"
+#include "board/console/door.h"
+#include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/terminal.h"
@@ -329,6 +333,34 @@ TEST_F(SecondOperator, HearsWhoHoldsTheLock)
     ASSERT_EQ(anna.Edit("port tried"), 0u);
     ASSERT_EQ(anna.Commit({.kind = 3, .trialSeconds = 60}), 0u);
     EXPECT_THAT(Type({"rollback last 1"}), HasSubstr(") for a trial\n"));
+}
+
+// Otherwise the second console stays when the first one's end has closed his connection.
+TEST_F(SecondOperator, GetsOneConsoleHoweverOftenHeSaysHello)
+{
+    const auto sessions = [] {
+        uint32_t count = 0;
+        for ([[maybe_unused]] const CFG_SESSION_CB &session : Sessions())
+            ++count;
+        return count;
+    };
+    board::Consoles consoles(Host().Line(), [] { return true; });
+    board::Door door(folder, consoles);
+    const uint32_t before = sessions();
+    const board::Link visitor = board::Link::Connect(folder);
+    visitor.Send(board::Packet::HELLO, "sme");
+    visitor.Send(board::Packet::END_OF_INPUT, "");
+    std::atomic<bool> isSentOff = false;
+    std::thread eager([&] {
+        while (visitor.Send(board::Packet::HELLO, "tme") && visitor.Send(board::Packet::LINE, "display port"))
+            ;
+        isSentOff = true;
+    });
+    for (; !isSentOff; usleep(1000))
+        PLT_Advance(10);
+    eager.join();
+    PLT_Advance(1000);
+    EXPECT_EQ(sessions(), before);
 }
 
 TEST_F(SecondOperator, GoesBackToWhatIsListed)
