@@ -1,6 +1,8 @@
 #include "board/host/software.h"
 
+#include <cerrno>
 #include <filesystem>
+#include <sys/auxv.h>
 #include <utility>
 
 #include "board/language/configuration_file.h"
@@ -67,7 +69,9 @@ uint32_t Install(Version version)
 
 std::string ModelPath(const char *name)
 {
-    return fs::read_symlink("/proc/self/exe").parent_path() / "models" / name;
+    const bool isByLoader = !getauxval(AT_BASE); // that is the program then, and was called with the board's name
+    const fs::path board = isByLoader ? fs::absolute(program_invocation_name) : fs::read_symlink("/proc/self/exe");
+    return board.parent_path() / "models" / name;
 }
 
 std::string SoftwareFolder()
