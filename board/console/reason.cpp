@@ -59,7 +59,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_FILE_IS_NOT_EXIST, "there is no such file"},
     {CFG_ERR_FILE_NOT_EXIST, "there is no such file"},
     {PLT_ERR_NO_FILE, "something that this needs is missing; the log names it"},
-    {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the next save"},
+    {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the board's next save"},
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
     {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},
     {PLT_ERR_DISK_FULL, "the disk is full"},
@@ -69,9 +69,9 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
      "can read"},
     {DEP_HMAC_TEXT_WRONG, "it was changed since it was saved, or another board has saved it; without its last line, "
                           "!CfgFileHmac, it is taken"},
-    {CFG_ERR_FILE_INVALIDATA,
-     "it is damaged, has no lines of text, or is of a version of the data model that had something which this one "
-     "lacks"},
+    {CFG_ERR_FILE_INVALIDATA, "it is damaged or too long, has no lines of text, or is of a version of the data model "
+                              "that had something which this one "
+                              "lacks"},
     {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
     {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
     // Locks, and others at work
