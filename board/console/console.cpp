@@ -656,7 +656,7 @@ void Console::TellNextStart(const std::string &chosen)
 {
     const std::string other = OtherStartupFile();
     if (!other.empty())
-        Print("The next start gives the configuration of %s, without this commit, until the next save.\n",
+        Print("The next start gives the configuration of %s, without this change, until the next save.\n",
               other.c_str());
     else if (!chosen.empty())
         Print("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());

@@ -223,8 +223,11 @@ Task<uint32_t> Console::Rollback(std::string text)
     } else if (!hasValue || word != "last" || !ReadNumber(value, earlier.commits)) {
         co_return Misused("rollback");
     }
+    const std::string chosen = OtherStartupFile();
     Reply reply = co_await session.Rollback(earlier);
     const bool hasRun = !reply.result;
+    if (hasRun)
+        TellNextStart(chosen);
     reply.result = OutcomeOfRollback(reply);
     co_await Show(reply);
     if (hasRun && reply.result)

@@ -478,6 +478,7 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
               "The next start gives the running configuration, and no longer that of old.cfg.\n");
     EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start, which gives the running conf"));
     EXPECT_EQ(board::NoteOnChoice(), "");
+    EXPECT_THAT(Type({"startup old.cfg", "rollback last 1"}), HasSubstr("and no longer that of old.cfg."));
 }
 
 } // namespace
