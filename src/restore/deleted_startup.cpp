@@ -27,7 +27,7 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
     if (!uiRet)
         uiRet = CFG_GetRelDBFileFullPathName(szDatabase, pstLocal);
     if (!uiRet)
-        SetChoice(0, *szFile ? Choice::CHOSEN : Choice::DELETED, pstLocal);
+        SetChoice(0, *szFile ? Choice::NONE : Choice::DELETED, pstLocal); // nobody has chosen the new file
     if (!uiRet)
         uiRet = !*szFile ? PLT_RemoveFile(szPath, GONE)
                          : PLT_CopyOver(szFile, szPath, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);

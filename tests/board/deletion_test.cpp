@@ -38,6 +38,29 @@ TEST_F(Deletion, LeavesNothingForTheNextStart)
     EXPECT_EQ(Running(), factory);
 }
 
+// A deletion that is refused, or that no start has followed for two days, is taken back by a save.
+TEST_F(Deletion, IsNotTakenBackOverAFileThatSomebodyHasChosen)
+{
+    constexpr uint32_t HOUR_MS = 3600000;
+    Configure({"port port5 mtu 5000"}, "old.cfg");
+    for (const bool isRefused : {true, false}) {
+        SCOPED_TRACE(isRefused);
+        Configure({"port port5 mtu 6000"}, "new.cfg");
+        if (!isRefused) {
+            EXPECT_EQ(Delete(CFG_DELDATA_DELETE), 0u);
+        }
+        EXPECT_EQ(Ask(User(*this).Session().SetStartup("old.cfg"), ENOUGH_MS).result, 0u);
+        if (isRefused) {
+            EXPECT_EQ(Delete(CFG_DELDATA_NEW_STARTUP, CFG_BOARD_MASTER, 7), CFG_ERR_PARA_INVALID); // no such board
+        }
+        for (int hour = 0; hour < 49; ++hour)
+            PLT_Advance(HOUR_MS);
+        EXPECT_FALSE(IsNoted());
+        Restart();
+        EXPECT_THAT(Running(), HasSubstr("mtu 5000"));
+    }
+}
+
 struct Files {
     const char *byDefault, *next;
 };
