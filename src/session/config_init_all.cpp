@@ -488,6 +488,8 @@ uint32_t CFG_Baktype_ConfigInitAllRestore(uint32_t uiLen, void *pvData, CFG_LOCA
     stInit.usCfgInitAllSsnId = stBak.usCfgInitAllSsnId;
     stInit.usOwnerSsnId = stBak.usOwnerSsnId;
     stInit.usCfgInitSsnId = stBak.usCfgInitSsnId;
+    if (stBak.usCfgInitSsnId == CFG_SESSION_NONE)
+        stInit.uiStage = CFG_INITALL_STAGE_IDLE; // nobody has committed for this one yet
     return CFG_OK;
 }
 

@@ -137,28 +137,31 @@ TEST_F(StandbyState, AnEditInOneStageThatATakeOverInterruptsIsFinished)
 
 using ScriptedState = Scripted<StandbyState>;
 
-// Its commit belongs to the session of the command line that undoes everything.
+// Its commit belongs to the session of the command line that undoes everything, and is under way or done.
 TEST_F(ScriptedState, AnInitialisationThatATakeOverFinishesCountsAsDone)
 {
-    Configure({"port port7 mtu 1777"});
-    Fill();
-    SwitchOver();
-    User remote(*this);
-    const CFG_CONFIG_INIT_CTX &init = Local()->stSession.stConfigInit;
-    {
-        auto unanswered = [](board::Session &session) -> board::Task<board::Reply> {
-            constexpr CFG_INITALL_ACTION UNDO{0, 0, CFG_INITALL_ROLLBACK};
-            co_return co_await session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(UNDO), 3);
-        }(remote.Session());
-        StepUntil([&] {
-            const CFG_SESSION_CB *worker = DEP_GetSessionCB(init.usCfgInitSsnId);
-            return worker && worker->usState == CFG_SESSION_STATE_COMMIT_EFFECT;
-        });
-        other.Silence(true);
+    for (uint16_t state : {CFG_SESSION_STATE_COMMIT_EFFECT, CFG_SESSION_STATE_IDLE}) {
+        Configure({"port port7 mtu 1777"});
+        Fill();
+        SwitchOver();
+        const CFG_CONFIG_INIT_CTX &init = Local()->stSession.stConfigInit;
+        User remote(*this);
+        {
+            auto unanswered = [](board::Session &session) -> board::Task<board::Reply> {
+                constexpr CFG_INITALL_ACTION UNDO{0, 0, CFG_INITALL_ROLLBACK};
+                co_return co_await session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(UNDO), 3);
+            }(remote.Session());
+            for (uint16_t next : {uint16_t{CFG_SESSION_STATE_COMMIT_EFFECT}, state})
+                StepUntil([&] {
+                    const CFG_SESSION_CB *worker = DEP_GetSessionCB(init.usCfgInitSsnId);
+                    return worker && worker->usState == next;
+                });
+            other.Silence(true);
+        }
+        TakeOver();
+        EXPECT_TRUE(Run([&] { return init.uiState == CFG_INITALL_DONE; }, ENOUGH_MS)) << init.uiState;
+        EXPECT_THAT(Running(), Not(HasSubstr("port7")));
     }
-    TakeOver();
-    EXPECT_TRUE(Run([&] { return init.uiState == CFG_INITALL_DONE; }, ENOUGH_MS)) << init.uiState;
-    EXPECT_THAT(Running(), Not(HasSubstr("port7")));
 }
 
 // A file service that copies startup files tells the standby with a save of a type of its own.

@@ -13,6 +13,7 @@
 #include "frame/message/message.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "ha/role/take_over_lock.h"
 #include "platform/database/base_data.h"
 #include "platform/database/candidates.h"
 #include "platform/database/records.h"
@@ -232,6 +233,8 @@ uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_DESTROY_DEP_BA
     const uint32_t uiRet =
         pstEnd->uiResult ? Abandon(stEnd, pstEnd->uiResult) : Commit(stEnd, pstEnd->ucChangeLog, pstEnd->ucIsTrial);
     const uint32_t uiCleanRet = ForgetCommittedEdits(usSessionId, pstLocal);
+    if (!pstEnd->uiResult)
+        CFG_CfgInitSetCommitFlagAfterPromptPrimary(usSessionId, pstLocal);
     return uiRet ? uiRet : uiCleanRet;
 }
 

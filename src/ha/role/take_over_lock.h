@@ -23,6 +23,7 @@ uint32_t CFG_PromptPrimaryCommitLockProc(VEC_VECTOR *pstEntries, uint32_t *puiWa
 uint32_t CFG_ReSendCommitMsgForPromptPrimary(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Null when it cannot be made. The last argument is not read.
 DMS_MSG *CFG_SimulateCommitOrgReq(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId, uint32_t uiRes);
+// The session's commit is done, or will be: an initialisation that it belongs to counts as done after the take-over.
 void CFG_CfgInitSetCommitFlagAfterPromptPrimary(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Free handler of the lock's timer; also unlocks what the entries hold.
 void CFG_FreePromptPrimaryVec(void *pvEntries, CFG_LOCAL_DATA *pstLocal);
