@@ -128,7 +128,7 @@ TEST_F(CommandTextTest, MistakesAreNamed)
         {"port port1 mtu 12x", "port port1: mtu must be a number from 0 to 4294967295, not 12x"},
         {"port 12345678901234567890123456789012",
          "port: name must be a text of at most 31 characters, not 12345678901234567890123456789012"},
-        {"port port1 descr \"open", "no value for descr"},
+        {"port port1 descr \"open", "a quotation mark without an end"},
         {"portaddr nobody 4", "portaddr: there is no port nobody"},
         {"mixed 256 x", "mixed: small must be a number from 0 to 255, not 256"},
         {"mixed 1 x hop 10.0.0", "mixed 1 x: hop must be an address, not 10.0.0"},
