@@ -169,8 +169,10 @@ TEST_F(Bounds, NoOrderChangesWhatOthersHave)
 TEST_F(Bounds, NoQueryShowsWhatOthersHave)
 {
     using Conditions = std::vector<board::Session::Condition>;
-    std::vector<Conditions> questions = {{},
-                                         {board::Session::Equals(1, 2), {2, "vlan\0"s}, board::Session::Equals(3, 0)}};
+    std::vector<Conditions> questions = {{}};
+    for (const char *table : {"port", "vlan"}) // in the running database
+        questions.push_back(
+            {board::Session::Equals(1, 2), board::Session::Equals(3, CFG_QUERY_TABLE_DATA), {2, table + "\0"s}});
     for (uint8_t field = 0; field < 8; ++field) {
         for (const uint32_t number :
              {0u, 1u, 2u, BLUE, CMF_DBDiff_GetLastPoint(0, Local()), CMF_DBDiff_GetLastPoint(BLUE, Local())})
@@ -181,24 +183,25 @@ TEST_F(Bounds, NoQueryShowsWhatOthersHave)
     std::vector<uint32_t> classes = {PLT_GENDBG_CLASS};
     for (const auto &query : g_astAppCfgiQueryTbl)
         classes.push_back(query.uiKey);
+    User red(*this, false, {.vs = RED});
     for (const uint32_t cid : classes)
         for (const Conditions &conditions : questions)
-            for (const uint16_t type : {0, 1})
-                for (const uint32_t named : {RED, BLUE, 0u}) {
-                    User red(*this, false, {.vs = RED});
+            for (const uint16_t type : {0, 1}) {
+                std::vector<std::string> records;
+                Wait(red.Session().Query(records, cid, conditions, type), 2000);
+                for (const uint32_t vs : {0u, BLUE}) {
                     board::Message request =
                         red.Session().QueryRequest(Agent().NextTransNo(), cid, conditions, "", type);
-                    CMF_SetVRID(request.get(), named);
-                    const board::Reply reply = Ask(Agent().Ask(std::move(request)), 2000);
-                    const std::string all = reply.message
-                                                ? std::string(reinterpret_cast<const char *>(reply.message.get()),
-                                                              CFG_CommMsgLenGet(reply.message.get()))
-                                                : "";
-                    const bool isNamed =
-                        conditions.size() == 1 && conditions[0].value.find("mark") != std::string::npos;
-                    ASSERT_EQ(all.find(isNamed ? "descr mark" : "mark"), all.npos) << std::hex << cid << " " << named;
-                    red.End();
+                    CMF_SetVRID(request.get(), vs);
+                    const board::Message answer = Ask(Agent().Ask(std::move(request)), 2000).message;
+                    records.emplace_back(reinterpret_cast<const char *>(answer.get()),
+                                         answer ? CFG_CommMsgLenGet(answer.get()) : 0);
                 }
+                // An answer may repeat the question.
+                const bool isNamed = conditions.size() == 1 && conditions[0].value.find("mark") != std::string::npos;
+                for (const std::string &record : records)
+                    ASSERT_EQ(record.find(isNamed ? "descr mark" : "mark"), record.npos) << std::hex << cid;
+            }
 }
 
 // Only the component itself knows whose records an application holds.
@@ -221,7 +224,9 @@ TEST_F(Bounds, NoEditChangesWhatOthersHave)
     const std::string before = Others();
     uint32_t count = 0, *cids = nullptr;
     const auto all = board::Running(board::EVERY_VS);
-    std::vector<uint32_t> classes = {CFG_CLASS_UNDO_OR_REBOOT, 0x0D784108, 0x09BF4073};
+    std::vector<uint32_t> classes;
+    for (const char *withoutTable : {"initialise", "systemunlock", "pktdebug"})
+        classes.push_back(board::ClassNamed(withoutTable)->uiCid);
     MIM_GetSysAllDimClass(CFG_DB_NONE, &cids, &count, nullptr);
     classes.insert(classes.end(), cids, cids + count);
     QEB_Free_F(cids, __FILE__, __LINE__);
@@ -241,6 +246,11 @@ TEST_F(Bounds, NoEditChangesWhatOthersHave)
                 red.End();
                 ASSERT_EQ(Others(), before) << info.acName << " " << undo << " " << number;
             }
+    EXPECT_EQ(Configure(RED, {"autosave 3 cyclic 1", "autocheckpoint 3 hour 5", "ckpswitch 3 switch 1",
+                              "cfgstart 3 idle 50", "sysname 3 name red", "savecycle 3 kind 1 day 1",
+                              "saveserver 0 3 address 192.0.2.1 user me password secret"}),
+              0u);
+    EXPECT_EQ(Others(), before);
 }
 
 TEST_F(VirtualSystems, NobodySavesOverTheBoardsBackups)
