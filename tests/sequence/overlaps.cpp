@@ -537,6 +537,11 @@ public:
             for (unsigned n = 1; n < messages; n *= 2)
                 moments.push_back(early + "@" + std::to_string(n));
         }
+#ifdef __SANITIZE_ADDRESS__ // a life takes long there
+        constexpr size_t EACH = 6;
+        for (size_t n = 0; n < moments.size(); ++n)
+            moments.erase(moments.begin() + n, moments.begin() + std::min(n + EACH - 1, moments.size()));
+#endif
         return moments;
     }
 
@@ -576,7 +581,8 @@ private:
     std::map<std::string, Outcome> orders;
 };
 
-// Each pair once, in the order of the table. The board saves by itself only where it has been told to.
+// Each pair once, in the order of the table. The board saves by itself only where it has been told to, and a reset that
+// has begun waits for the end of a trial.
 bool MakesSense(const Sequence &sequence)
 {
     if (sequence.size() != 3)
@@ -588,7 +594,8 @@ bool MakesSense(const Sequence &sequence)
         };
     if (!getenv("SEQUENCES") && (ChangesNextStart(one->name) || ChangesNextStart(two->name)))
         return false;
-    return one <= two && !one->IsDue() && two->IsDue() == sequence[0].starts_with("saving");
+    return one <= two && !one->IsDue() && two->IsDue() == sequence[0].starts_with("saving") &&
+           !(one->name.ends_with("trial") && two->goesOn);
 }
 
 } // namespace
@@ -600,6 +607,7 @@ World OverlapsWorld()
         .beginnings = {"cfg", "older", "dat", "trial", "saving", "savingolder"}, .steps = {}, .makesSense = MakesSense};
     world.triesSingles = false;
     world.pairs = 30;
+    world.again = {"cfg commit edit", "cfg forget forget"};
     for (const Request &request : REQUESTS)
         world.steps.push_back(request.name);
     world.prepare = [](const std::string &kind, const std::string &folder) { Life().Prepare(kind, folder); };
