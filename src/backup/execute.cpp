@@ -141,8 +141,10 @@ uint32_t SendOn(CFG_BAK_TRANS *pstTrans, uint32_t uiFailStatus, CFG_LOCAL_DATA *
 
 // Puts one chunk of the current object behind the block's header and steps to the next object
 // after the last one.
-uint32_t Extract(CFG_BAK_OBJ *pstObj, uint8_t *pucOut, uint16_t *pusLen, uint8_t *pucIsEnd, CFG_LOCAL_DATA *pstLocal)
+uint32_t Extract(const CFG_BAK_TRANS &stTrans, uint8_t *pucOut, uint16_t *pusLen, uint8_t *pucIsEnd,
+                 CFG_LOCAL_DATA *pstLocal)
 {
+    CFG_BAK_OBJ *pstObj = stTrans.pstCurObj;
     if (uint32_t uiRet = pstObj->pfnExtractNext(pstObj->pvData, pusLen, pucOut, pucIsEnd, pstLocal)) {
         Fail(uiRet, "BakExtractNext");
         CFG_DiagLogBackupFailure(POLICY_EXTRACT_FAILED, nullptr, uiRet, pstLocal);
@@ -164,8 +166,13 @@ uint32_t Extract(CFG_BAK_OBJ *pstObj, uint8_t *pucOut, uint16_t *pusLen, uint8_t
                                      pstObj->usBakType, *pusLen);
     }
     if (pstObj->pfnReverse)
-        if (uint32_t uiRet = pstObj->pfnReverse(*pusLen, pucOut, 1, pstLocal))
+        if (uint32_t uiRet = pstObj->pfnReverse(*pusLen, pucOut, 1, pstLocal)) {
+            CMF_OutFmtStr(4, "CFG",
+                          "Reverse back data failed, when send ha msg , EventType:%u, ObjId:%d, BakType:%u, SeqNo:%u, "
+                          "IsEnd=%u",
+                          stTrans.usEventType, pstObj->usBakObjId, pstObj->usBakType, stTrans.uiSeqNo, *pucIsEnd);
             return Fail(uiRet, "BakReverseByteorder");
+        }
     return CFG_OK;
 }
 
@@ -313,7 +320,7 @@ uint32_t CFG_BakTransGetNext(CFG_BAK_TRANS *pstTrans, uint16_t *pusBlock, uint16
     auto *pstBlock = reinterpret_cast<CFG_CFGI_BLOCK *>(pusBlock);
     auto usLen = static_cast<uint16_t>(*pusLen - sizeof(CFG_CFGI_BLOCK));
     uint8_t ucIsEnd = 1;
-    if (uint32_t uiRet = Extract(pstObj, reinterpret_cast<uint8_t *>(pstBlock + 1), &usLen, &ucIsEnd, pstLocal))
+    if (uint32_t uiRet = Extract(*pstTrans, reinterpret_cast<uint8_t *>(pstBlock + 1), &usLen, &ucIsEnd, pstLocal))
         return uiRet;
 
     *pucContinue = pstObj->ucIsContiueIfFail;

@@ -546,8 +546,9 @@ uint32_t CFG_BO_HA_VrCheckPointInfoReverse(uint32_t uiLen, void *pvData, uint32_
             break;
         // Both boards leave the images of a class alone that they don't know, or that has changed.
         MIM_CLASS_INFO stClass{};
-        if (uiImageNum && CFG_Baktype_CheckAtomLen(uiMasterDbId, &stRow, pstLocal) == CFG_OK &&
-            MIM_LIB_GetCfgClassInfo(uiMasterDbId, stRow.cid, &stClass, pstLocal) == CFG_OK)
+        if (uiImageNum && MIM_LIB_GetCfgClassInfo(uiMasterDbId, stRow.cid, &stClass, pstLocal))
+            CMF_Diag(pstLocal->ThisCid, CFG_OK, "Failed to get classinfo from master, masterid:%u.", uiMasterDbId);
+        else if (uiImageNum && CFG_Baktype_CheckAtomLen(uiMasterDbId, &stRow, pstLocal) == CFG_OK)
             for (uint32_t uiImage = 0; uiImage < uiImageNum; ++uiImage)
                 CFG_BO_HA_ReverseVrCheckPointRecData(stRow.cid, &stClass, pucNext + uiImage * uiImageLen, pstLocal);
         pucNext += uiImageNum * uiImageLen;

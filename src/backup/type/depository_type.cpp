@@ -173,7 +173,10 @@ uint32_t ExtractMasterAtoms(MIM_MASTER_ATOM *pstAtoms, const char *szWhose, void
     CFG_BAK_DEP_CURSOR &stCursor = CursorOf(pvData);
     if (*pusLen <= SESSION_HEAD) {
         CFG_DEBUG("[Error] %s : *pusBufLen %d <= sizeof(USHORT)\r\n", szWhose, *pusLen);
-        CMF_Diag(pstLocal->ThisCid, PLT_ERR_FULL, "buffer length %d not enough", *pusLen);
+        CMF_Diag(pstLocal->ThisCid, PLT_ERR_FULL,
+                 pstAtoms == MIM_GetGlobalMasterAtom() ? "global extract buffer %d not enough"
+                                                       : "buffer length %d not enough",
+                 *pusLen);
         return PLT_ERR_FULL;
     }
     uint32_t uiLimit = *pusLen - SESSION_HEAD, uiDataLen = 0;

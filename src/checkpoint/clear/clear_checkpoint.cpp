@@ -99,6 +99,7 @@ uint32_t GoOnWithClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstHandle");
     if (pstHandle->usSubFsmState == CFG_CLEAR_FIRST) {
+        Note("PreSavCkpBakEnd", usSessionId);
         Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "SetSessStateErr");
         uiResult = CFG_ClearPartCfgNotifyCli(pstContext, pstLocal);
         Note("SavCkpEndNotCli", uiResult);
@@ -106,6 +107,7 @@ uint32_t GoOnWithClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
             CFG_DEBUG("clear cfg begin notify cli(%u).", usSessionId);
             return CFG_OK;
         }
+        Fail(uiResult, "ClrCfgNotCliErr");
     }
     if (DEP_IsStubCfgDbgTest(1))
         uiResult = CFG_ERR_MSG_PROC_TIME_OUT;

@@ -275,7 +275,10 @@ uint32_t CFG_MsVerifyFsmRun(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, CFG_MSVE
         return CFG_ERR_NOT_RUN_COMP_FSM_ACTION;
     }
     if (pstRow->pfn) {
+        const uint64_t ullBegun = PLT_NowMs();
         const uint32_t uiRet = pstRow->pfn(pstLocal, pstCb, pvArg);
+        CFG_DEBUG("[MSVERIFY]fsm from %llu to %llu ms\n", static_cast<unsigned long long>(ullBegun),
+                  static_cast<unsigned long long>(PLT_NowMs()));
         CFG_DEBUG("[MSVERIFY]fsm ret:0x%08x\n", uiRet);
         if (uiRet) {
             Trace(uiState, uiEvent, uiRet, *pstCb);

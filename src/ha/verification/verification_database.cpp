@@ -19,6 +19,7 @@ namespace
 
 constexpr uint32_t CRC_KIND = 3, CRC_FIELDS = 255; // a table's whole records
 constexpr uint16_t LAST_MASTER_TABLE = 50;
+constexpr uint16_t WATCHED_TABLE = 1280; // its way is told in the diagnosis log
 constexpr uint32_t SCENE_ALL_MASTER = 10, SCENE_ALL_RUNNING = 11;
 
 constexpr uint32_t BLOCK = sizeof(CFG_CFGI_BLOCK);
@@ -368,6 +369,8 @@ uint32_t CFG_MsVerify_AddTblCRCToMsg(const CFG_MSVERIFY_TBL_CRC *pstCrc, CFG_MSV
                                          0};
     uint8_t *pucEntry = reinterpret_cast<uint8_t *>(&stReq) + BLOCK + stReq.OpLen;
     memcpy(pucEntry, &stEntry, ENTRY);
+    if (stEntry.TblID == WATCHED_TABLE)
+        CMF_Diag(0, CFG_OK, "[MSVERIFY-MASTER-ADD-MSG]tableID[%u]", stEntry.TblID);
     if (uiCopied)
         memcpy(pucEntry + ENTRY, pstCrc->pusRecCrc + pstCb->recIndex, uiCopied);
     if (bWhole) {
@@ -661,6 +664,8 @@ uint32_t CFG_MsVerify_SlaveVerifyTable(CFG_LOCAL_DATA *pstLocal, uint32_t uiDbTy
     CFG_MSVERIFY_CB &stCb = *pstLocal->pstMsVerify;
     if (uint32_t uiRet = GetCodes(stCb, uiDbId, pstEntry->TblID, pstEntry->RecordOffset, pstLocal))
         return uiRet;
+    if (pstEntry->TblID == WATCHED_TABLE)
+        CMF_Diag(pstLocal->ThisCid, CFG_OK, "[MSVERIFY-SLAVE-RECV]tableID[%u]", pstEntry->TblID);
     const CFG_MSVERIFY_TBL_CRC &stCodes = stCb.stCodes;
     uint32_t uiRet = CFG_MsVerify_SlaveVerifyTableCRC(pstLocal, uiDbType, pstEntry, &stCodes, pusFailTblId, puiCode);
     if (!uiRet && !*puiCode)
