@@ -639,11 +639,16 @@ Task<uint32_t> Console::Commit(std::string text)
     if (!NameTrial(wish, false))
         co_return CFG_ERR_IS_TESTRUN;
     const std::string chosen = OtherStartupFile();
+    const bool isEmpty = !HasEdits();
     Reply reply = co_await session.Commit(wish);
     if (Tells(reply, CFG_INFO_NO_CHECKPOINT_BUT_OK))
         Print("the changes are effective, but no checkpoint could be kept of them\n");
-    if (!reply.result && wish.kind != TRIAL)
-        TellNextStart(chosen);
+    if (!reply.result && wish.kind != TRIAL) {
+        if (const std::string other = OtherStartupFile(); isEmpty && !other.empty())
+            Print("There was nothing to commit: the next start still gives the configuration of %s.\n", other.c_str());
+        else
+            TellNextStart(chosen);
+    }
     for (const std::string &line : session.FailedLines(reply))
         Print("failed: %s\n", line.c_str());
     std::string why;

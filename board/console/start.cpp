@@ -41,7 +41,7 @@ constexpr CFG_VALUE_TEXT SOURCES[] = {
 
 constexpr CFG_VALUE_TEXT TROUBLES[] = {
     {CFG_RECOVER_WARNING, "some commands or commits could not be restored"},
-    {CFG_RECOVER_OPEN_FAILED, "the startup file is damaged"},
+    {CFG_RECOVER_OPEN_FAILED, "the startup file could not be read: it is damaged, or the disk is full"},
     {CFG_RECOVER_FILE_NOT_EXIST, "the startup file is missing"},
     {CFG_RECOVER_VERIFY_FAILED, "the startup file has failed its check"},
 };
@@ -88,7 +88,8 @@ StartReport ReportOfStart(bool hasTakenOver)
             more +=
                 "Restore result " + std::to_string(result) + ": " + WordsFor(TROUBLES, result, "it has failed") + ".\n";
     if (!isFromFile && !more.empty())
-        more += "Commits are safe again after the next save.\n";
+        more +=
+            "If that can be mended, start again before you commit: a commit makes the next start give what runs now.\n";
     if (g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
         more += "The next start brings the rest back. Commits will not outlast it.\n";
     if (g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE && !hasTakenOver) // much may have been configured since

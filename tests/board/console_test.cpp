@@ -472,6 +472,7 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     EXPECT_THAT(Type({"startup changed.cfg"}), HasSubstr("it was changed since it was saved"));
     EXPECT_THAT(Type({"startup hand.cfg"}), testing::StartsWith("The next start gives the configuration of hand.cfg"));
     EXPECT_THAT(Type({"startup old.cfg"}), HasSubstr("gives the configuration of old.cfg"));
+    EXPECT_THAT(Type({"commit"}), testing::StartsWith("There was nothing to commit: the next start still gives"));
     EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start)\n"));
     EXPECT_EQ(Type({"port later", "commit", "port last", "commit"}),
               "The next start gives the running configuration, and no longer that of old.cfg.\n");
