@@ -1,5 +1,7 @@
 #include "board/partner/upgrade_service.h"
 
+#include <algorithm>
+
 #include "board/host/software.h"
 #include "board/host/ticker.h"
 #include "board/language/configuration_file.h"
@@ -109,6 +111,53 @@ bool IsOtherDatabaseChosen()
     char file[256] = "";
     return IsOtherStartChosen(g_pstCfgThis) && !CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, file, g_pstCfgThis) &&
            CFG_IsDbFile(file, g_pstCfgThis);
+}
+
+// ---- What is left to do of an upgrade
+//
+// The active board looks this up whenever an order has ended, and when a board has come or gone. The first row that fits
+// is the next step. A board is noted when its settings tell of the upgrade: it has joined it, and may have missed its end.
+
+enum Noted : uint8_t { NOT = 1, NOTED = 2 };
+enum Software : uint8_t { OLD = 1, ALIKE = 2, NEW = 4 }; // alike: the upgrade changes no model
+enum class Step { NONE, END, END_CONFIRMED, TURN_BACK, AWAIT_CONFIRMATION };
+
+constexpr uint8_t ANY = UINT8_MAX;
+constexpr uint8_t AT(uint32_t stateOrVersion)
+{
+    return static_cast<uint8_t>(1 << stateOrVersion);
+}
+
+constexpr struct {
+    uint8_t state, noted, runs, startsWith;
+    Step step;
+} NEXT_STEPS[] = {
+    {AT(CFG_ISSU_NONE), NOTED, OLD | ALIKE, AT(NO_VERSION) | AT(PREVIOUS), Step::END},
+    {AT(CFG_ISSU_NONE), NOTED, ANY, ANY, Step::END_CONFIRMED},
+    {AT(CFG_ISSU_ROLLBACKING), ANY, NEW, ANY, Step::TURN_BACK}, // when there is a standby, which takes over
+    {ANY, NOT, ANY, ANY, Step::END},
+    {AT(CFG_ISSU_ROLLBACKING), NOTED, OLD | ALIKE, AT(PREVIOUS), Step::END},
+    {ANY, NOTED, OLD, AT(PREVIOUS), Step::END},
+    {AT(CFG_ISSU_UPGRADING), NOTED, ALIKE | NEW, AT(PREVIOUS), Step::AWAIT_CONFIRMATION},
+    {ANY, ANY, ANY, ANY, Step::NONE}, // the operator has the word, or the board's next start
+};
+
+Step NextStep()
+{
+    const uint8_t state = AT(IsUpgrading(g_pstCfgThis) ? g_pstCfgThis->uiIssuState : uint32_t{CFG_ISSU_NONE});
+    const uint8_t noted = RPM_IsOnIssuStat() ? NOTED : NOT, startsWith = AT(VersionAtRestart());
+    const uint8_t runs = !Runs(PREVIOUS) ? NEW : Runs(NEXT) ? ALIKE : OLD;
+    return std::ranges::find_if(NEXT_STEPS,
+                                [&](const auto &row) {
+                                    return row.state & state && row.noted & noted && row.runs & runs &&
+                                           row.startsWith & startsWith;
+                                })
+        ->step;
+}
+
+bool NeedsStandby()
+{
+    return IsActive() && NextStep() == Step::TURN_BACK;
 }
 
 // ---- This board's settings
@@ -384,47 +433,34 @@ private:
         return isStandby || !(RPM_IsOnIssuStat() || (g_pstCfgThis && IsUpgrading(g_pstCfgThis)));
     }
 
-    // Does the next step. A board that waits for the confirmation, or for its own next start with the next version, has
-    // no step to do.
     Task<uint32_t> DoNextStep()
     {
         uint32_t result = CFG_OK;
-        if (IsLeftOver())
-            result = co_await End(IsConfirmedAtRestart());
-        else if (NeedsStandby())
+        switch (const Step step = NextStep()) {
+        case Step::END:
+        case Step::END_CONFIRMED:
+            result = co_await End(step == Step::END_CONFIRMED);
+            break;
+        case Step::TURN_BACK:
             result = co_await TurnBack();
-        else if (HasNothingToConfirm())
-            result = co_await End(false);
-        else if (g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING && VersionAtRestart() == PREVIOUS)
+            break;
+        case Step::AWAIT_CONFIRMATION:
             result = co_await Announce(CFG_ISSU_WAIT_CONFIRM);
+            break;
+        case Step::NONE:
+            break;
+        }
         co_return result;
-    }
-
-    // Whether this board has to go back to the previous version. It can do so only when a standby takes over.
-    static bool NeedsStandby()
-    {
-        return IsActive() && g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING && !Runs(PREVIOUS);
-    }
-
-    // Whether this board has nothing to confirm: it has not joined the upgrade yet, or has turned back already.
-    static bool HasNothingToConfirm()
-    {
-        const bool turnsBack = g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING || !Runs(NEXT);
-        return !RPM_IsOnIssuStat() || (turnsBack && VersionAtRestart() == PREVIOUS && Runs(PREVIOUS));
     }
 
     // The standby has a copy of the running configuration now. From this moment its next start must not go back to the
     // configuration from before the upgrade, or it would lose all commits since.
     void OnCopyEnded()
     {
-        if (!IsActive() && !g_pstCfgThis->ucOldStandby && !IsRenewalAhead() && IsLeftOver())
-            NoteUpgradeOver(IsConfirmedAtRestart());
+        const bool isLeftOver = !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat();
+        if (!IsActive() && !g_pstCfgThis->ucOldStandby && !IsRenewalAhead() && isLeftOver)
+            NoteUpgradeOver(NextStep() == Step::END_CONFIRMED);
     }
-
-    // Whether this board still has settings of an upgrade that the running component knows nothing of. The board was
-    // off when the upgrade ended, or it was restarted in the midst of the upgrade.
-    static bool IsLeftOver() { return !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat(); }
-    static bool IsConfirmedAtRestart() { return VersionAtRestart() == NEXT || !Runs(PREVIOUS); }
 
     // ---- What the other board asks
 
