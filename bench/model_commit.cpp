@@ -29,7 +29,8 @@ public:
         std::filesystem::create_directories(folder);
         PLT_BoardOpen(folder.c_str());
         std::string source = folder + "/port.model";
-        std::ofstream(source) << "class 0x07F01F01 port\n 1 name str:31 key name\n 2 mtu u32\n 3 descr str:80\n";
+        std::ofstream(source)
+            << "version 1 BENCH\nclass 0x07F01F01 port\n 1 name str:31 key name\n 2 mtu u32\n 3 descr str:80\n";
         const char *file = source.c_str();
         char name[64];
         uint32_t master = 0, failed = PLT_DmMakeModel(&file, 1, folder.c_str());

@@ -23,6 +23,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/depository/configuration_file.h"
+#include "platform/model/command_words.h"
 #include "platform/system/place.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
@@ -108,6 +109,7 @@ std::span<const Console::Command> Console::Commands()
          &Console::Upgrade, false},
         {"upgrade", "upgrade confirm|abort", "ends the upgrade, or turns it back", &Console::Upgrade, false},
     };
+    static_assert(std::ranges::all_of(COMMANDS, model::IsCommandWord, &Command::name), "no class may hide a command");
     return COMMANDS;
 }
 

@@ -151,7 +151,7 @@ uint32_t WriteRelations(uint32_t db, const Source &source)
 NewRow DefaultRow(const MIM_CLASS_INFO &info, const SourceClass &cls, uint32_t number)
 {
     NewRow row(info);
-    for (const auto &[fid, value] : cls.rows[number])
+    for (const auto &[fid, value] : cls.rows[number].values)
         row.Set(fid, value);
     row.SetIndex(number + 1);
     return row;
@@ -184,8 +184,6 @@ uint32_t WriteRows(uint32_t masterDb, uint32_t baseDb, const ClassBlock &block, 
         code = WriteSlices(masterDb, row, i + 1);
         if (!code && saved)
             code = InsertRecord({NONE, baseDb, info.usTblId}, row.Bytes());
-        if (code)
-            fprintf(stderr, "%s: row %u is there twice\n", info.acName, i + 1);
     }
     return code;
 }

@@ -16,17 +16,8 @@ namespace
 {
 
 constexpr size_t MAX_NAME = 15, MAX_FIELDS = 254, MAX_VERSION = 239;
-constexpr size_t MAX_KEYS = 20; // conditions that one question to the database takes
 
 using Words = std::vector<std::string>;
-
-// To whoever has started this, and to those who look for it later. False.
-bool Complain(const std::string &where, const char *what)
-{
-    fprintf(stderr, "%s: %s\n", where.c_str(), what);
-    CMF_Diag(0, PLT_ERR_ARGUMENT, "%s: %s", where.c_str(), what);
-    return false;
-}
 
 // Cuts a line into words. False when a quote has no end.
 bool Split(const std::string &line, Words &words)
@@ -227,6 +218,22 @@ bool FieldValue(const SourceField &field, const std::string &text, std::vector<u
 
 } // namespace
 
+bool Complain(const std::string &where, const char *what)
+{
+    fprintf(stderr, "%s: %s\n", where.c_str(), what);
+    CMF_Diag(0, PLT_ERR_ARGUMENT, "%s: %s", where.c_str(), what);
+    return false;
+}
+
+std::vector<uint8_t> StoredValue(const SourceClass &cls, const SourceRow &row, uint32_t fid)
+{
+    const SourceField &field = cls.fields[fid - 1];
+    const auto given = row.values.find(fid);
+    std::vector<uint8_t> value = given == row.values.end() ? BytesOf(field.initial) : given->second;
+    value.resize(field.Stored());
+    return value;
+}
+
 const SourceClass *Source::Find(const std::string &name) const
 {
     for (const SourceClass &cls : classes)
@@ -239,12 +246,14 @@ namespace
 {
 
 // One statement: what is wrong with it, or null.
-const char *ReadClass(Source &source, const Words &words)
+const char *ReadClass(Source &source, const Words &words, const std::string &where)
 {
     SourceClass cls;
     if (words.size() < 3 || !Number(words[1], cls.cid) || !NameFits(words[2]))
         return "class IDENTIFIER NAME, the name with at most 15 characters";
+    cls.where = where;
     cls.name = words[2];
+    cls.isInternal = source.isInternal;
     for (const SourceClass &other : source.classes) {
         if (other.cid == cls.cid || other.name == cls.name)
             return "a class with this identifier or name exists already";
@@ -265,7 +274,7 @@ const char *ReadClass(Source &source, const Words &words)
     return nullptr;
 }
 
-const char *ReadField(Source &source, const Words &words)
+const char *ReadField(Source &source, const Words &words, const std::string &where)
 {
     if (source.classes.empty())
         return "a field needs a class before it";
@@ -278,6 +287,7 @@ const char *ReadField(Source &source, const Words &words)
     if (words.size() < 3 || !Number(words[0], fid, MAX_FIELDS) || fid != cls.fields.size() + 1 || !NameFits(words[1]))
         return "NUMBER NAME TYPE, the numbers 1, 2, 3 and so on up to 254";
     SourceField field;
+    field.where = where;
     field.name = words[1];
     if (!TypeOf(words[2], field))
         return "unknown type";
@@ -294,54 +304,54 @@ const char *ReadField(Source &source, const Words &words)
     return nullptr;
 }
 
-bool HasSameKey(const SourceClass &cls, SourceRow one, SourceRow other)
+bool HasSameKey(const SourceClass &cls, const SourceRow &one, const SourceRow &other)
 {
     bool hasKey = false;
     for (uint32_t fid = 1; fid <= cls.fields.size(); ++fid) {
-        const SourceField &field = cls.fields[fid - 1];
-        if (!(field.flags & PLT_FIELD_KEY))
+        if (!(cls.fields[fid - 1].flags & PLT_FIELD_KEY))
             continue;
         hasKey = true;
-        one[fid].resize(field.Stored());
-        other[fid].resize(field.Stored());
-        if (one[fid] != other[fid])
+        if (StoredValue(cls, one, fid) != StoredValue(cls, other, fid))
             return false;
     }
     return hasKey;
 }
 
-const char *ReadRow(Source &source, const Words &words)
+const char *ReadRow(Source &source, const Words &words, const std::string &where)
 {
     auto *cls = words.size() > 1 ? const_cast<SourceClass *>(source.Find(words[1])) : nullptr;
     if (!cls)
         return "unknown class";
-    SourceRow row;
+    SourceRow row{where, {}};
     for (size_t i = 2; i < words.size(); ++i) {
         size_t equals = words[i].find('=');
         uint32_t fid;
         if (equals == std::string::npos || !Number(words[i].substr(0, equals), fid) || !fid || fid > cls->fields.size())
             return "FIELD=VALUE, the field by its number";
-        if (!FieldValue(cls->fields[fid - 1], words[i].substr(equals + 1), row[fid]))
+        if (!FieldValue(cls->fields[fid - 1], words[i].substr(equals + 1), row.values[fid]))
             return "the value does not fit the field";
     }
-    const std::span before = std::span(cls->rows).first(cls->earlierRows);
-    auto earlier = std::ranges::find_if(before, [&](const SourceRow &other) { return HasSameKey(*cls, row, other); });
-    if (earlier == before.end())
+    auto earlier =
+        std::ranges::find_if(cls->rows, [&](const SourceRow &other) { return HasSameKey(*cls, row, other); });
+    if (earlier == cls->rows.end())
         cls->rows.push_back(std::move(row));
+    else if (earlier - cls->rows.begin() >= static_cast<ptrdiff_t>(cls->earlierRows))
+        return "this file has a row with the same key already";
     else
-        for (auto &[fid, value] : row)
-            (*earlier)[fid] = std::move(value);
+        for (auto &[fid, value] : row.values)
+            earlier->values[fid] = std::move(value);
     return nullptr;
 }
 
-const char *ReadRelation(Source &source, const Words &words)
+const char *ReadRelation(Source &source, const Words &words, const std::string &where)
 {
     size_t dot = words.size() == 4 ? words[2].find('.') : std::string::npos;
     uint32_t fid;
     if (dot == std::string::npos || !Number(words[2].substr(dot + 1), fid, MAX_FIELDS) ||
         (words[3] != "refuse" && words[3] != "cascade"))
         return "rel CLASS CHILD.FIELD refuse|cascade";
-    source.relations.push_back({words[1], words[2].substr(0, dot), static_cast<uint16_t>(fid), words[3] == "cascade"});
+    source.relations.push_back(
+        {where, words[1], words[2].substr(0, dot), static_cast<uint16_t>(fid), words[3] == "cascade"});
     return nullptr;
 }
 
@@ -353,17 +363,21 @@ const char *ReadVersion(Source &source, const Words &words)
     return nullptr;
 }
 
-const char *ReadStatement(Source &source, const Words &words)
+const char *ReadStatement(Source &source, const Words &words, const std::string &where)
 {
     if (words[0] == "class")
-        return ReadClass(source, words);
+        return ReadClass(source, words, where);
     if (words[0] == "row")
-        return ReadRow(source, words);
+        return ReadRow(source, words, where);
     if (words[0] == "rel")
-        return ReadRelation(source, words);
+        return ReadRelation(source, words, where);
     if (words[0] == "version")
         return ReadVersion(source, words);
-    return isdigit(static_cast<unsigned char>(words[0][0])) ? ReadField(source, words) : "unknown statement";
+    if (words[0] == "internal") {
+        source.isInternal = true;
+        return nullptr;
+    }
+    return isdigit(static_cast<unsigned char>(words[0][0])) ? ReadField(source, words, where) : "unknown statement";
 }
 
 } // namespace
@@ -371,46 +385,23 @@ const char *ReadStatement(Source &source, const Words &words)
 bool Source::Read(const char *path)
 {
     std::ifstream file(path);
-    if (!file) {
+    if (!file)
         return Complain(path, "cannot be read");
-    }
     for (SourceClass &cls : classes)
         cls.earlierRows = cls.rows.size();
+    isInternal = false;
     bool good = true;
     std::string line;
     for (unsigned number = 1; std::getline(file, line); ++number) {
         Words words;
+        const std::string where = path + (":" + std::to_string(number));
         const char *wrong = Split(line, words) ? nullptr : "a quote without end";
         if (!wrong && !words.empty())
-            wrong = ReadStatement(*this, words);
-        if (wrong) {
-            good = Complain(path + (":" + std::to_string(number)), wrong);
-        }
+            wrong = ReadStatement(*this, words, where);
+        if (wrong)
+            good = Complain(where, wrong);
     }
     return good;
-}
-
-bool Source::Check() const
-{
-    for (const SourceClass &cls : classes) {
-        size_t keys = 0;
-        for (const SourceField &field : cls.fields) {
-            keys += (field.flags & PLT_FIELD_KEY) != 0;
-            if (!field.refers.empty() && !Find(field.refers))
-                return Complain(cls.name + "." + field.name, "refers to an unknown class");
-        }
-        if (KindOf(cls.cid) == PLT_KIND_ORDINARY && (!keys || keys > MAX_KEYS))
-            return Complain(cls.name, "an ordinary class needs a key, of at most 20 fields");
-        for (const std::string &name : cls.behind)
-            if (!Find(name))
-                return Complain(cls.name, "is a view of an unknown class");
-    }
-    for (const SourceRelation &relation : relations) {
-        const SourceClass *child = Find(relation.child);
-        if (!Find(relation.cls) || !child || !relation.fid || relation.fid > child->fields.size())
-            return Complain(relation.cls, "has a relation with an unknown class or field");
-    }
-    return true;
 }
 
 } // namespace model

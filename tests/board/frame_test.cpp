@@ -430,7 +430,7 @@ class TranslationEcm : public TwoEcms
     std::string MoreModel() const override
     {
         return TwoEcms::MoreModel() + Rule(3, 1, CFG_SLT_OPER_ACTION) + Rule(4, 2, CFG_SLT_OPER_ACTION, 3) +
-               "class 0x0C70400B natreset\n  1 pool str:31\nclass 0x0C70400C otherreset\n  1 pool str:31";
+               "internal\nclass 0x0C70400B natreset\n  1 pool str:31\nclass 0x0C70400C otherreset\n  1 pool str:31";
     }
     void BeforeStart() override
     {

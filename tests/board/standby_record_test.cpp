@@ -21,7 +21,7 @@ protected:
         return "class 0x07F01F30 neighbour temp\n1 name str:31 key\n2 slot u16 key\n3 age u32\n"
                "row neighbour 1=left 2=1 3=10\nrow neighbour 1=left 2=2 3=20\nrow neighbour 1=right 2=1 3=30\n"
                "row pubnumber 1=0 2=7\n"
-               "class 0x08130172 dropped\n1 id u32 key";
+               "internal\nclass 0x08130172 dropped\n1 id u32 key";
     }
     // The lines of the other board's logs that have this text.
     uint32_t CountOther(const std::string &text) const

@@ -42,7 +42,8 @@ protected:
     // Applications may configure it before the configuration is ready.
     std::string MoreModel() const override
     {
-        return "class 0x081305D6 watched\n 1 id u32 key\n 2 speed u32\nrow openclass 1=0x081305D6 2=0x8000 3=207\n";
+        return "internal\nclass 0x081305D6 watched\n 1 id u32 key\n 2 speed u32\nrow openclass 1=0x081305D6 2=0x8000 "
+               "3=207\n";
     }
 };
 

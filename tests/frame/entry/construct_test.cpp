@@ -117,15 +117,12 @@ TEST_F(ConstructTest, BoardWithoutADataModelStaysDownUntilItHasOne)
 TEST_F(ConstructTest, RequestsWaitForTheLockAlsoWhereVirtualSystemsRunByThemselves)
 {
     std::ifstream sample(SourcePath("platform/database/cfgdb/sample.model"));
-    std::string text(std::istreambuf_iterator<char>(sample), {});
-    const std::string attached = "1=0x08148005 2=0";
-    ASSERT_NE(text.find(attached), text.npos);
-    text.replace(text.find(attached), attached.size(), "1=0x08148005 2=1");
+    const std::string text(std::istreambuf_iterator<char>(sample), {});
     PLT_Stop();
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory(folder);
     const std::string model = folder + "/detached.model";
-    std::ofstream(model) << text;
+    std::ofstream(model) << text << "row specvalue 1=0x08148005 2=1\n";
     MakeBoard(model.c_str());
     ASSERT_EQ(Construct(), CFG_OK);
 

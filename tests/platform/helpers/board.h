@@ -28,9 +28,9 @@ protected:
         char name[] = "/dev/shm/qbXXXXXX";
         folder = mkdtemp(name);
         ASSERT_EQ(0, PLT_BoardOpen(folder.c_str()));
-        std::string model = std::filesystem::path(SourcePath("platform/model/component.model")).lexically_normal();
-        const char *source = model.c_str();
-        ASSERT_EQ(0u, PLT_DmMakeModel(&source, 1, folder.c_str()));
+        const char *models[] = {SourcePath("platform/model/component.model"),
+                                SourcePath("platform/database/cfgdb/sample.model")};
+        ASSERT_EQ(0u, PLT_DmMakeModel(models, std::size(models), folder.c_str()));
         ASSERT_EQ(0u, PLT_StoreLoad((folder + "/master").c_str(), "mstdata", &master));
         ASSERT_EQ(0u, CFG_SetMasterDBID(master, nullptr));
         ASSERT_EQ(0u, PLT_ModelLoad(master));

@@ -85,27 +85,47 @@ TEST_F(ClassTest, KeepsARecordThroughAllItsForms)
 
 TEST_F(ClassTest, RefusesAModelWithMistakes)
 {
-    const char *mistakes[] = {
-        "class 0x07F01F01 port\n 1 name str:31 key\nclass 0x07F11F01 other\n 1 id u32 key", // the same table
-        "class 0x07F01F01 aNameOfSixteenCh\n 1 id u32 key",
-        "class 0x07F01F01 port\n 1 id u32 key\n 3 mtu u32",
-        "class 0x07F01F01 port\n 1 id u8 key default=256",
-        "class 0x07F01F01 port\n 1 id u32 key max=bits",
-        "class 0x07F01F01 port\n 1 id u32",
-        "class 0x07F01F01 port\n 1 id u32 key ref=nothing",
-        "class 0x07F01F01 port\n 1 name str:3 key\nrow port 1=long",
-        "class 0x07F01F01 port\n 1 id u32 key\nrow port 1=1\nrow port 1=1",
-        "class 0x07F01F01 port\n 1 id u32 key\nrel port port.2 refuse",
-        "class 0x07F01F01 \"port",
+    const std::string version = "version 1 \"V1\"\n", port = "class 0x07F01F01 port\n 1 name str:31 key name\n";
+    const struct {
+        std::string text, complaint; // the complaint begins with the line
+    } mistakes[] = {
+        {port, "no file has a line version"},
+        {version + port + "class 0x07F01F01 other\n 1 id u32 key", "4: a class with this identifier"},
+        {version + "class 0x06A11001 port\n 1 id u32 key", "2: port: the identifier of a product's class"},
+        {version + "class 0x07F01F01 aNameOfSixteenCh\n 1 id u32 key", "2: class IDENTIFIER NAME"},
+        {version + "class 0x07F01F01 \"a port\"\n 1 id u32 key", "2: a port: a name has letters"},
+        {version + "class 0x07F01F01 commit\n 1 id u32 key", "2: commit: the console has a command"},
+        {version + "class 0x07F01F01 port\n 1 id u32", "2: port: an ordinary class needs a key"},
+        {version + port + " 2 a str:40000\n 3 b str:40000", "2: port: its objects would be longer"},
+        {version + port + " 3 mtu u32", "4: NUMBER NAME TYPE"},
+        {version + port + " 2 mtu u32\n 3 mtu u16", "5: mtu: the class has two fields"},
+        {version + port + " 2 \"the mtu\" u32", "4: the mtu: a name has letters"},
+        {version + port + " 2 mtu u8 default=256", "4: unknown field word, or one that does not fit"},
+        {version + port + " 2 mtu u8 min=10 max=5", "4: mtu: min is above max"},
+        {version + port + " 2 mtu u8 default=9 max=5", "4: mtu: the default is not between"},
+        {version + port + " 2 mtu u32 max=bits", "4: bits of what?"},
+        {version + "class 0x07F01F01 port\n 1 name str:256 key", "3: name: a key or name has at most 255"},
+        {version + port + " 2 other u32 ref=nothing", "4: other: refers to an unknown class"},
+        {version + port + " 2 other u32 ref=port", "4: other: refers to its own class"},
+        {version + port + " 2 vlan u32 ref=vlan\nclass 0x07F01F02 vlan\n 1 name str:9 key name\n 2 port u32 ref=port",
+         "7: port: refers to its own class, or to one that refers back"},
+        {version + "class 0x07F01F02 vlan\n 1 id u16 key\n" + port + " 2 vlan u32 ref=vlan",
+         "6: vlan: refers to a class without a text that is its name"},
+        {version + port + "row port 1=12345678901234567890123456789012", "4: the value does not fit"},
+        {version + port + "row port 1=a\nrow port 1=b\nrow port 1=a", "6: this file has a row with the same key"},
+        {version + port + " 2 mtu u16 min=68\nrow port 1=a 2=67", "5: port: a number is not between"},
+        {version + port + " 2 other u32\nrel port port.3 refuse", "5: port: no such field refers"},
+        {version + port + " 2 other u32\nrel port port.2 refuse", "5: port: no such field refers"},
+        {version + "class 0x07F01F01 \"port", "2: a quote without end"},
     };
-    std::string path = folder + "/wrong.model";
+    const std::string path = folder + "/wrong.model";
     const char *file = path.c_str();
-    testing::internal::CaptureStderr();
-    for (const char *text : mistakes) {
+    for (const auto &[text, complaint] : mistakes) {
         std::ofstream(path) << text << '\n';
-        EXPECT_NE(0u, PLT_DmMakeModel(&file, 1, folder.c_str())) << text;
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(PLT_ERR_ARGUMENT, PLT_DmMakeModel(&file, 1, folder.c_str())) << text;
+        EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr(complaint));
     }
-    testing::internal::GetCapturedStderr();
 }
 
 // The component reads these tables by number and checks the length of what it gets.
