@@ -200,11 +200,13 @@ uint32_t CFG_OnAtomClassIsCompDeploy(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DAT
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec, sizeof(stRec.aucData)))
         return uiRet;
     CFG_DEBUG("new comp op %d", usOpCode);
-    uint32_t uiResult = CFG_ERR_PARA_INVALID;
-    if (usOpCode <= CFG_ATOM_SET)
+    uint32_t uiResult = CFG_OK;
+    if (usOpCode <= CFG_ATOM_SET) {
         uiResult = CFG_RestoreParallelComp(&stRec, pstLocal);
-    else
+    } else if (usOpCode != CFG_ATOM_DELETE) { // the next start knows a deleted one no more
         CFG_DEBUG("unexpect optype %d", usOpCode);
+        uiResult = CFG_ERR_PARA_INVALID;
+    }
     return AddOutcome(pstRsp, usOpCode, uiResult, usAtomSeq);
 }
 
@@ -212,16 +214,19 @@ uint32_t CFG_OnAtomClassIsEcmFowardRuleEx(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCA
                                           uint16_t usAtomSeq)
 {
     struct alignas(8) Record {
-        uint8_t aucData[20];
+        uint8_t aucRule[16], ucEnabled, aucRest[3];
     } stRec;
+    constexpr uint32_t RECORD_LEN = 20;
     uint16_t usOpCode = 0;
     if (uint32_t uiRet = OpCodeOf(pstAtom, usOpCode))
         return uiRet;
-    if (uint32_t uiRet = ReadRecord(pstAtom, stRec, sizeof(stRec.aucData)))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec, RECORD_LEN))
         return uiRet;
     CFG_DEBUG("new vEcmFwRuleEx op %d", usOpCode);
+    if (usOpCode == CFG_ATOM_DELETE)
+        stRec.ucEnabled = 1; // without a rule the ECM is active
     uint32_t uiResult = CFG_OK;
-    if (usOpCode == CFG_ATOM_SET) {
+    if (usOpCode == CFG_ATOM_SET || usOpCode == CFG_ATOM_DELETE) {
         uiResult = CFG_RestoreEcmRuleEx(&stRec, pstLocal);
     } else if (usOpCode != CFG_ATOM_CREATE) {
         CFG_DEBUG("unexpect optype %d", usOpCode);
@@ -275,8 +280,10 @@ uint32_t CFG_OnAtomClassIsConfigPolicy(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_D
         return uiRet;
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec, offsetof(CFG_CONFIG_POLICY_REC, ucProductFeature)))
         return uiRet;
-    const uint32_t uiResult =
-        usOpCode <= CFG_ATOM_SET ? CFG_ConfigPolicyRestore(&stRec, pstLocal) : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
+    // There is one policy: another row would take its place, and could not go again.
+    const uint32_t uiResult = usOpCode <= CFG_ATOM_SET && !stRec.ucReserved131
+                                  ? CFG_ConfigPolicyRestore(&stRec, pstLocal)
+                                  : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
     return AddOutcome(pstRsp, usOpCode, uiResult, usAtomSeq);
 }
 

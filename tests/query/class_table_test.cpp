@@ -273,6 +273,12 @@ TEST_F(Tables, EveryUpdateIsReachedByACommit)
         EXPECT_EQ(user.Edit(line), 0u) << line;
         EXPECT_EQ(user.Commit(), 0u) << line;
         user.Discard();
+        // What can be set can also be taken back, or it would hold up all that was committed with it.
+        const std::string before = Running();
+        EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), 600000).result, 0u) << line;
+        EXPECT_NE(Running(), before) << line;
+        EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), 600000).result, 0u) << line;
+        EXPECT_EQ(Running(), before) << line;
     }
     EXPECT_EQ(user.Edit("extpolicy 5 w1 2"), 0u);
     EXPECT_NE(user.Commit(), 0u) << "it would take the place of the only one";
