@@ -23,7 +23,13 @@ typedef uint32_t (*FileAccess)(const char *szUser, const char *szPath, void *pvV
 
 bool IsIntegrityLine(std::string_view line)
 {
-    return line.starts_with("!CfgFileCrc:") || line.starts_with("#CfgFileCrc:");
+    return line.starts_with("!CfgFileCrc:") || line.starts_with("#CfgFileCrc:") || line.starts_with("!CfgFileHmac:");
+}
+
+// Saved files end their lines as the board does, fetched ones as their writer did.
+std::string_view WithoutEnd(std::string_view line)
+{
+    return line.substr(0, line.find_last_not_of("\r\n") + 1);
 }
 
 bool BelongsInText(uint8_t ucChar)
@@ -252,7 +258,7 @@ uint32_t CFG_FilterSpecSectionCmdLine(const char *szLine, char *szOut, CFG_QUERY
     const std::string_view prefix(pstFilter->szPrefix, std::min<size_t>(pstFilter->uiPrefixLen, 128));
     szOut[0] = '\0';
     if (!pstFilter->uiInSection)
-        pstFilter->uiInSection = pstFilter->uiKeep = line == header;
+        pstFilter->uiInSection = pstFilter->uiKeep = WithoutEnd(line) == WithoutEnd(header);
     else if (line.starts_with(prefix))
         pstFilter->uiEnd = 1;
     else

@@ -44,7 +44,7 @@ TEST_F(TextReaderTest, AFileArrivesWholeWithoutItsCheckSums)
     std::string wanted = "sysname a\r\n" + std::string(2000, 'x') + "\r\n";
     for (int line = 0; line < 200; ++line)
         wanted += "port port" + std::to_string(line) + "\r\n";
-    Put(TEXT, "#CfgFileCrc:1234\r\n" + wanted + "!CfgFileCrc:5\r\nlast");
+    Put(TEXT, "#CfgFileCrc:1234\r\n" + wanted + "!CfgFileCrc:5\r\n!CfgFileHmac:12ab\r\nlast");
     ASSERT_EQ(KEL_Zip(TEXT, ZIP, 0, 0), 0u);
     EXPECT_EQ(ReadAll(TEXT, false), wanted + "last");
     EXPECT_EQ(ReadAll(ZIP, true), wanted + "last");
@@ -52,12 +52,14 @@ TEST_F(TextReaderTest, AFileArrivesWholeWithoutItsCheckSums)
 
 TEST_F(TextReaderTest, TheSectionOfAVirtualSystemEndsAtTheNextOne)
 {
-    Put(TEXT, "first\r\nswitch vsys abc\r\nport a\r\nswitch vsys xyz\r\nport b\r\n");
-    CFG_QUERY_LINE_FILTER filter{.szHeader = "switch vsys abc\r\n", .szPrefix = "switch vsys"};
-    filter.uiHeaderLen = static_cast<uint32_t>(strlen(filter.szHeader));
-    filter.uiPrefixLen = static_cast<uint32_t>(strlen(filter.szPrefix));
-    filter.pfnFilter = CFG_FilterSpecSectionCmdLine;
-    EXPECT_EQ(ReadAll(TEXT, false, &filter), "switch vsys abc\r\nport a\r\n");
+    for (const std::string end : {"\r\n", "\n"}) { // fetched, and as the board writes it
+        Put(TEXT, "first" + end + "switch vsys abc" + end + "port a" + end + "switch vsys xyz" + end + "port b" + end);
+        CFG_QUERY_LINE_FILTER filter{.szHeader = "switch vsys abc\r\n", .szPrefix = "switch vsys"};
+        filter.uiHeaderLen = static_cast<uint32_t>(strlen(filter.szHeader));
+        filter.uiPrefixLen = static_cast<uint32_t>(strlen(filter.szPrefix));
+        filter.pfnFilter = CFG_FilterSpecSectionCmdLine;
+        EXPECT_EQ(ReadAll(TEXT, false, &filter), "switch vsys abc" + end + "port a" + end);
+    }
 }
 
 TEST_F(TextReaderTest, AUserSeesOnlyTheLinesThatHeMay)
