@@ -1,6 +1,7 @@
 #include "query/query_data.h"
 
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/peer/peer_selection.h"
@@ -63,6 +64,19 @@ uint32_t RefuseOnFailOver(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DA
     return uiRet ? Fail(uiRet, "CreateQuery") : CFG_OK;
 }
 
+// The request of a failed-over session that the system's own one asks for, and to which this message belongs.
+const CFG_WAIT_MSG_BUF *AskedBySystem(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_GetWaitQueueIDByMsg(FAILED_OVER_SESSION, pstLocal, &usQueueId))
+        return nullptr;
+    for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+        if (stContext.usSessionId == FAILED_OVER_SESSION && MsgTransNo(stContext.pMsg) == MsgTransNo(pstMsg) &&
+            CfgiHead(stContext.pMsg)->usSessionId == CfgiHead(pstMsg)->usSessionId)
+            return &stContext;
+    return nullptr;
+}
+
 // The first message of a query; all later ones must reach the same ECM.
 uint32_t SendFirst(const DMS_MSG *pstMsg, uint32_t uiEcm, CFG_LOCAL_DATA *pstLocal)
 {
@@ -72,13 +86,15 @@ uint32_t SendFirst(const DMS_MSG *pstMsg, uint32_t uiEcm, CFG_LOCAL_DATA *pstLoc
     return CFG_OK;
 }
 
-// An answer goes to the agent that asked, and never back to the component itself, where it would
-// go round for ever.
-uint32_t ToRequester(const Exchange &stExchange, const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+// An answer goes to the agent that asked, with the session and number by which he knows his request, and never
+// back to the component itself, where it would go round for ever.
+uint32_t ToRequester(const Exchange &stExchange, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiAgent = CfgiHead(stExchange.Request())->uiSenderId;
     if (IsOwnId(uiAgent, pstLocal))
         return CFG_OK;
+    pstRsp->uiTransNoBe = stExchange.Request()->uiTransNoBe;
+    CfgiHead(pstRsp)->usSessionId = CfgiHead(stExchange.Request())->usSessionId;
     return CFG_MsgTransfer(CFG_CommMsgRecvIdGet(stExchange.Request()), uiAgent, pstRsp, pstLocal);
 }
 
@@ -208,8 +224,6 @@ uint32_t CFG_QueryDataTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     Exchange stExchange;
     if (uint32_t uiRet = Find(pstMsg, stExchange, pstLocal))
         return Fail(uiRet, "GetMsgContext");
-    if (pstMsg->ucMsgType == CFG_CFGI_QUERY_DATA_EX)
-        pstMsg->uiTransNoBe = stExchange.Request()->uiTransNoBe;
     if (uint32_t uiRet = ToRequester(stExchange, pstMsg, pstLocal))
         return Refuse(stExchange, uiRet, "MsgTransfer", pstLocal, ppstRsp);
     stExchange.Delete(pstLocal);
@@ -225,9 +239,13 @@ uint32_t CFG_QueryDataOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
     if (FirstBlockType(pstMsg) != CFG_QUERY_BLOCK_DOMAIN ||
         MsgField<uint16_t>(pstMsg, FIRST_BLOCK + 2) < sizeof(DomainId))
         return AnswerFirst(pstMsg, CFG_ERR_DATAQUERY_ON_FAILOVER, "QueryOnFailOver", pstLocal, ppstRsp);
-    const auto stDomain = MsgField<DomainId>(pstMsg, FIRST_BLOCK + sizeof(CFG_CFGI_BLOCK));
 
+    // It waits where the answers for that session are looked for.
+    DomainId stDomain{};
     Exchange stExchange;
+    if (uint32_t uiRet =
+            DEP_SessionGetDomainIDBySessId(FAILED_OVER_SESSION, &stDomain.uiLrID, &stDomain.uiVrID, pstLocal))
+        return AnswerFirst(pstMsg, uiRet, "GetDomainID", pstLocal, ppstRsp);
     if (uint32_t uiRet = CFG_CreateQueryContext(pstMsg, pstLocal, stDomain.uiLrID, stDomain.uiVrID,
                                                 &stExchange.pstContext, &stExchange.usQueueId))
         return AnswerFirst(pstMsg, uiRet, "CreateQuery", pstLocal, ppstRsp);
@@ -244,6 +262,13 @@ uint32_t CFG_QueryDataOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
 
 uint32_t CFG_QueryDataMidReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
+    if (!pstMsg || !pstLocal || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "QueryDataMidReq");
+    if (const CFG_WAIT_MSG_BUF *pstContext = AskedBySystem(pstMsg, pstLocal)) {
+        CfgiHead(pstMsg)->usSessionId = FAILED_OVER_SESSION;
+        pstMsg->uiTransNoBe = __builtin_bswap32(pstContext->uiTransNo);
+        return CFG_QueryDataMidReqOnNormal(pstMsg, pstLocal, ppstRsp);
+    }
     return RefuseOnFailOver(pstMsg, CFG_ERR_DATAQUERY_ON_FAILOVER, pstLocal, ppstRsp);
 }
 

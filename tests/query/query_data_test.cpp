@@ -146,19 +146,29 @@ TEST_F(QueryData, OfAFailedOverSessionRunsInTheDomainThatItNames)
     Ask(DATA, GONE, 0, Query(0x1234, 5));
     TestAgent &one = ecm->answers.empty() ? *other : *ecm;
     ASSERT_EQ(one.answers.size(), 1u);
-    EXPECT_EQ(one.answers[0].Head().usSessionId, SYSTEM);
     EXPECT_EQ(Waiting(), 1u);
+    // The agent knows his own session and number, the ECM those of the system.
+    Answer(one, CFG_MSGTRANS_TYPE_MID_RSP);
+    --agent->transNo;
+    Ask(DATA, GONE, CFG_MSGTRANS_TYPE_MID_REQ);
+    ASSERT_EQ(one.answers.size(), 2u);
     Answer(one, CFG_MSGTRANS_TYPE_TER_RSP);
-    ASSERT_EQ(agent->answers.size(), 2u);
+    ASSERT_EQ(agent->answers.size(), 3u);
+    for (size_t n : {0, 1}) {
+        EXPECT_EQ(one.answers[n].Head().usSessionId, SYSTEM);
+        EXPECT_EQ(one.answers[n].Head().uiTransNo, one.answers[0].Head().uiTransNo);
+        EXPECT_EQ(agent->answers[n + 1].Head().usSessionId, GONE);
+        EXPECT_EQ(__builtin_bswap32(agent->answers[n + 1].Head().uiTransNo), agent->transNo);
+    }
     EXPECT_EQ(Waiting(), 0u);
 
     // A refusal must bear the number that the agent knows.
     PLT_RemovePeer(ecm->id, true);
     PLT_RemovePeer(other->id, true);
     Ask(DATA, GONE, 0, Query(0x1234, 5));
-    ASSERT_EQ(agent->answers.size(), 3u);
-    EXPECT_EQ(__builtin_bswap32(agent->answers[2].Head().uiTransNo), agent->transNo);
-    EXPECT_EQ(agent->answers[2].Head().usSessionId, GONE);
+    ASSERT_EQ(agent->answers.size(), 4u);
+    EXPECT_EQ(__builtin_bswap32(agent->answers[3].Head().uiTransNo), agent->transNo);
+    EXPECT_EQ(agent->answers[3].Head().usSessionId, GONE);
 }
 
 TEST_F(QueryData, EndsWithAnAnswerWhenItsSessionFailsOver)
