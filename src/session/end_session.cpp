@@ -7,6 +7,7 @@
 #include "checkpoint/rollback/rollback_end.h"
 #include "commit/edit/edit_end.h"
 #include "commit/edit/edit_flow.h"
+#include "debug/trace/operation_store.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "file/file_list.h"
 #include "file/save/save_completion.h"
@@ -202,6 +203,7 @@ uint32_t CFG_DeleteSessionRecbyKey(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoca
     CFG_DropTempDB(pstSession->uiLrId, pstSession->uiVrId, usSessionId, CFG_TRANS_NONE, pstLocal);
     DEP_SessionClearIncrSyncTrans(usSessionId);
     CFG_DeleteLoadMergeRsltFile(usSessionId, pstSession->uiVrId);
+    CMF_MoveOperationList2Offline(usSessionId);
     return DEP_DeleteSession(usSessionId);
 }
 

@@ -2,6 +2,8 @@
 #include <fstream>
 #include <string>
 
+#include "debug/registration.h"
+#include "debug/trace/operation_store.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/reset.h"
 
@@ -81,8 +83,13 @@ protected:
 
 TEST_P(DisturbedReset, OutlivesAPowerCutWithTheCommitsBehindIt)
 {
+    User inside(*this, false, {.vs = RED});
     ASSERT_EQ(Reset(RED), 0u);
     ASSERT_TRUE(ComesToRun(RED));
+    void *cursor = nullptr;
+    const auto *operations = static_cast<CFG_OPER_TRACE_CB *>(CMF_DebugInfoLast(CFG_DBG_TYPE_USER_OPERATION, &cursor));
+    ASSERT_TRUE(operations);
+    EXPECT_EQ(operations->stOnlineList.uiCount, 0u) << "whose sessions are gone";
     ASSERT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
     ASSERT_EQ(Configure(BLUE, {"vlan 4 10"}), 0u);
     const std::string before = Running();

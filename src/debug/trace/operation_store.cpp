@@ -612,12 +612,16 @@ uint32_t CMF_InsertOneCommonDebugInfoNode2List(CFG_OPER_TRACE_CB *pstStore, cons
         return 0;
     CFG_DEBUG("[cfg add debug session1] uiTranNo %u, ucMsgType %u, usOpCode %u. \r\n", pstRec->TranNo, pstRec->Act,
               pstRec->Op);
+    const bool bNew = pstSession->stStepList.uiCount < CFG_OPER_STEP_NUM;
     auto *pstStep = TakeRoom<CFG_OPER_STEP_REC>(pstSession->stStepList);
     if (!pstStep) {
         if (pstSession->stStepList.uiCount == 0)
             CMF_DeleteSpecSessionDebugInfo(&pstStore->stOnlineList, pstSession);
         return 0;
     }
+    if (bNew)
+        CFG_DEBUG("[cfg add debug session2] uiTranNo %u, ucMsgType %u, usOpCode %u. \r\n", pstRec->TranNo, pstRec->Act,
+                  pstRec->Op);
     *pstStep = {.stNode = {},
                 .StartTime = pstRec->StartTime,
                 .TranNo = pstRec->TranNo,
