@@ -121,11 +121,19 @@ void Rotate(Writer &writer)
     }
 }
 
+std::string PathOf(const std::string &name)
+{
+    char root[256];
+    if (QEB_GetCommonRootPath(root, sizeof(root)) != 0 || !root[0])
+        return {};
+    return std::string(root) + "/var/log/" + name;
+}
+
 bool OpenFile(Writer &writer)
 {
     char name[64];
     snprintf(name, sizeof(name), "cfg_R%uL%u.log", EnvValue(PLT_ENV_RACK), EnvValue(PLT_ENV_LOCATION));
-    std::string path = LogPath(name);
+    std::string path = PathOf(name);
     if (path != writer.path) { // another board folder: a test opened a new one
         if (writer.file >= 0)
             close(writer.file);
@@ -133,7 +141,7 @@ bool OpenFile(Writer &writer)
         writer.path = path;
     }
     if (writer.file < 0 && !path.empty()) {
-        writer.file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
+        writer.file = open(LogPath(name).c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
         struct stat info {
         };
         writer.size = writer.file >= 0 && fstat(writer.file, &info) == 0 ? info.st_size : 0;
@@ -172,15 +180,12 @@ bool Matches(const Record &record, uint32_t sink, uint32_t id, const char *text)
 
 std::string LogPath(const std::string &name)
 {
-    char root[256];
-    if (QEB_GetCommonRootPath(root, sizeof(root)) != 0 || !root[0])
-        return {};
-    std::string folder = std::string(root) + "/var/log";
-    if (access(folder.c_str(), F_OK) != 0) {
-        mkdir((std::string(root) + "/var").c_str(), 0755);
+    const std::string path = PathOf(name), folder = path.substr(0, path.rfind('/'));
+    if (!path.empty() && access(folder.c_str(), F_OK) != 0) {
+        mkdir(folder.substr(0, folder.rfind('/')).c_str(), 0755);
         mkdir(folder.c_str(), 0755);
     }
-    return folder + "/" + name;
+    return path;
 }
 
 void Write(const LogHead &head, const std::string &text)
