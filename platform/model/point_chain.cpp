@@ -62,6 +62,12 @@ bool Flush(const std::string &folder)
     return done;
 }
 
+// The code of a point that could not be written.
+uint32_t OfPoint(uint32_t code)
+{
+    return code == PLT_ERR_DISK_FULL ? PLT_ERR_CHECKPOINT_DISK_FULL : code;
+}
+
 } // namespace
 
 PointChain &PointChain::Get()
@@ -211,7 +217,7 @@ uint32_t PointChain::WriteFiles()
 {
     for (auto &[last, point] : Ready().m_points)
         if (uint32_t code = point.bytes.empty() ? PLT_OK : Write(last, point))
-            return code == PLT_ERR_DISK_FULL ? PLT_ERR_CHECKPOINT_DISK_FULL : code;
+            return OfPoint(code);
     return PLT_OK;
 }
 
@@ -289,13 +295,13 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
 
     GiveUpUnread();
     if (uint32_t code = SetOwner(""))
-        return code;
+        return OfPoint(code);
     // The note goes first, so it may name a point that was never written.
     std::map<uint32_t, uint32_t> trials(m_trials.begin(), m_trials.lower_bound(head.first));
     if (trial)
         trials[head.last] = *trial;
     if (uint32_t code = SetTrials(std::move(trials)))
-        return code;
+        return OfPoint(code);
 
     // A point that is too large for the log gets its file at once, and so does the one with which
     // the numbers begin again, because the log forgets all others then. The log must be empty
@@ -318,7 +324,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
         point.bytes = {};
     }
     if (code)
-        return code == PLT_ERR_DISK_FULL ? PLT_ERR_CHECKPOINT_DISK_FULL : code;
+        return OfPoint(code);
 
     if (!m_hasBase && m_points.empty() && before != 0) {
         m_base = before; // the running database's identifier moves on with this commit
