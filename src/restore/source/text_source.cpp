@@ -79,6 +79,8 @@ bool MayRestart(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     if (!(pstLocal->stPolicy.ucRestoreReboot & CFG_RESTART_ON_FAILURE))
         return false;
+    if (CFG_ConfigRestoreFileFailCounter(stCtx.uiLrID, stCtx.uiVrID, pstLocal))
+        return false; // the end of this start counts it
     CFG_ConfigRestoreStatisticsWrite(stCtx.uiLrID, stCtx.uiVrID, stCtx.pstRecover->ucResult, pstLocal);
     return CFG_ConfigRestoreFileFailCounter(stCtx.uiLrID, stCtx.uiVrID, pstLocal) == 1;
 }
