@@ -236,7 +236,8 @@ uint32_t RDM_CumSubscribeOnNoSubscribed(const RDM_CUM_REQUEST *pstAtom, DMS_MSG 
         return Fail(uiRet, "InsertCumStatus");
     if (uint32_t uiRet = RDM_AddBatchSubscribeInfo2List(pstAtom, pstLocal))
         return Fail(uiRet, "AddBatch");
-    return bThere ? Welcome(pstAtom, pstLocal) : CFG_OK; // otherwise when it comes
+    // Otherwise when it comes; then only those are answered that have classes.
+    return bThere || !pstAtom->classNum ? Welcome(pstAtom, pstLocal) : CFG_OK;
 }
 
 uint32_t RDM_AddBatchSubscribeInfo2List(const RDM_CUM_REQUEST *pstAtom, CFG_LOCAL_DATA *pstLocal)
