@@ -392,7 +392,7 @@ uint32_t CFG_ClearAllCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal
 {
     Report(CFG_DestroyCheckPointMngInfo(uiVsId, pstLocal), "DelCkpRet");
     DeleteCheckpointFiles(uiVsId, pstLocal);
-    TellStandby(CFG_BAKEVT_CLEAR_ALL_CKP, CFG_BakHandle(uiVsId), pstLocal);
+    Report(TellStandby(CFG_BAKEVT_CLEAR_ALL_CKP, CFG_BakHandle(uiVsId), pstLocal), "BackupId");
     return CFG_OK;
 }
 

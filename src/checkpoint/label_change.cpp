@@ -36,17 +36,20 @@ uint32_t StoreLabel(CFG_CKP_INFO &stCkp, const char *szLabel, CFG_CKP_UPDATE_REC
     return CFG_OK;
 }
 
-// Whether a rollback of the virtual system that runs just now goes to this file.
-bool IsRollbackTarget(uint32_t uiVrID, uint32_t uiCommitId, CFG_LOCAL_DATA *pstLocal)
+// Whether a rollback of the virtual system that runs just now goes to the file with this label.
+bool IsRollbackTarget(uint32_t uiVrID, uint32_t uiCommitId, const char *szLabel, CFG_LOCAL_DATA *pstLocal)
 {
     if (!CFG_IsRollbacking(uiVrID, pstLocal))
         return false;
-    const CkpFileName name(uiCommitId);
+    CFG_DEBUG("CFG_ActionTagCleaLabelInLableList clear label %s.\n", szLabel);
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
+    if (!pstRollback || pstRollback->uiRollbackType != CFG_ROLLBACK_CKP_FILE)
+        return false;
+    CFG_DEBUG("CFG_ActionTagCleaLabelInLableList rollback to label.\n");
+    const CkpFileName name(uiCommitId);
     CFG_DEBUG("CFG_ActionTagCleaLabelInLableList clear file name %s, rollback file name %s.\n", name.sz,
-              pstRollback ? pstRollback->aucFileName : "");
-    return pstRollback && pstRollback->uiRollbackType == CFG_ROLLBACK_CKP_FILE &&
-           strcmp(pstRollback->aucFileName, name) == 0;
+              pstRollback->aucFileName);
+    return strcmp(pstRollback->aucFileName, name) == 0;
 }
 
 uint32_t Drop(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
@@ -150,7 +153,7 @@ uint32_t CFG_ActionTagClearUserLabelProc(DMS_MSG *pstReq, const CFG_TAG_CKP_REC 
 
 // ---- Checkpoints that end with their label ---------------------------------------------------------
 
-uint32_t CFG_ActionTagCleaLabelInLableList(DMS_MSG *pstReq, const CFG_TAG_CKP_REC *, uint32_t uiCommitId,
+uint32_t CFG_ActionTagCleaLabelInLableList(DMS_MSG *pstReq, const CFG_TAG_CKP_REC *pstRec, uint32_t uiCommitId,
                                            CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t LABELLED = 1;
@@ -161,7 +164,7 @@ uint32_t CFG_ActionTagCleaLabelInLableList(DMS_MSG *pstReq, const CFG_TAG_CKP_RE
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstReq), &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    if (IsRollbackTarget(uiVrID, uiCommitId, pstLocal)) {
+    if (IsRollbackTarget(uiVrID, uiCommitId, pstRec->szLabel, pstLocal)) {
         CFG_DEBUG("CFG_ActionTagCleaLabelInLableList system busy.\n");
         CFG_AddRollbackInfoCodeParas(uiVrID, pstLocal);
         return Fail(CFG_ERR_SYSTEM_BUSY, "IsRollbacking");

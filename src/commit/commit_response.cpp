@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <string>
 
 #include "commit/commit_effect.h"
 #include "commit/commit_end.h"
@@ -57,6 +58,22 @@ bool Put(DMS_MSG *pstRsp, uint32_t &uiLen, const void *pvData, uint32_t uiSize)
 template <class T> bool Put(DMS_MSG *pstRsp, uint32_t &uiLen, const T &stData)
 {
     return Put(pstRsp, uiLen, &stData, sizeof(stData));
+}
+
+// What the system has chosen for an object: its number or its name.
+bool IsAuto(const CFG_CFGI_BLOCK &stBlock)
+{
+    return stBlock.usType == CFG_BLOCK_AUTO_ID || stBlock.usType == CFG_BLOCK_AUTO_STR;
+}
+void LogAuto(const CFG_CFGI_BLOCK &stBlock, const char *szId, const char *szText)
+{
+    const auto *szValue = reinterpret_cast<const char *>(&stBlock + 1);
+    uint32_t uiId = 0;
+    memcpy(&uiId, szValue, std::min<size_t>(stBlock.usLen, sizeof(uiId)));
+    if (stBlock.usType == CFG_BLOCK_AUTO_ID)
+        CFG_DEBUG(szId, uiId);
+    else
+        CFG_DEBUG(szText, std::string(szValue, strnlen(szValue, stBlock.usLen)).c_str());
 }
 
 CFG_INFO_BLOCK *BlockAt(DMS_MSG *pstRsp, uint32_t uiOffset)
@@ -601,8 +618,16 @@ uint32_t CFG_CountEditInfoDataSize(const CFG_COMMIT_CONTEXT *pstCommit, uint32_t
     if (!pstCommit->pstEditRsp)
         return CFG_OK;
     CFG_CFGI_BLOCK *pstBlock = nullptr;
-    while (!CFG_GetNextBlock(pstCommit->pstEditRsp, &pstBlock) && pstBlock)
+    bool bAny = false;
+    while (!CFG_GetNextBlock(pstCommit->pstEditRsp, &pstBlock) && pstBlock) {
         CountBlock(sizeof(*pstBlock) + pstBlock->usLen, puiDataLen, pusBlockNum);
+        if (IsAuto(*pstBlock))
+            LogAuto(*pstBlock, "CFG count auto id 0x%x to datasize", "CFG count auto string [%s] to datasize");
+        else
+            bAny = true;
+    }
+    if (!bAny)
+        CFG_DEBUG("There is no other infocode block on count datasize");
     return CFG_OK;
 }
 
@@ -653,7 +678,7 @@ uint32_t CFG_InitOnePhaseEditRsp(DMS_MSG *pstRsp, const DMS_MSG *pstEditRsp, uin
     CFG_CFGI_BLOCK *pstBlock = nullptr;
     bool bAny = false;
     while (!CFG_GetNextBlock(pstEditRsp, &pstBlock) && pstBlock) {
-        bool bAuto = pstBlock->usType == CFG_BLOCK_AUTO_ID || pstBlock->usType == CFG_BLOCK_AUTO_STR;
+        const bool bAuto = IsAuto(*pstBlock);
         bool bInfo = (pstBlock->usType == CFG_BLOCK_RESULT || pstBlock->usType == CFG_BLOCK_HIDDEN_RESULT) &&
                      pstBlock->usLen >= sizeof(CFG_CFGI_RESULT);
         const auto *pstInfo = reinterpret_cast<const CFG_INFO_BLOCK *>(pstBlock);
@@ -663,7 +688,8 @@ uint32_t CFG_InitOnePhaseEditRsp(DMS_MSG *pstRsp, const DMS_MSG *pstEditRsp, uin
             return CFG_ERR_PARA_INVALID;
         ++*pusBlockNum;
         if (bAuto) {
-            CFG_DEBUG("CFG add auto %s to one phase edit rsp", pstBlock->usType == CFG_BLOCK_AUTO_ID ? "id" : "str");
+            LogAuto(*pstBlock, "CFG add auto id 0x%x to one phase edit rsp",
+                    "CFG add auto str [%s] to one phase edit rsp");
         } else {
             *puiItemNum += pstInfo->stResult.ucInfoCodeNum;
             bAny = true;

@@ -230,8 +230,14 @@ uint32_t CFG_DropTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, 
         return Fail(uiRet, "DropTempDB");
     if (uint32_t uiRet = CFG_CheckValidQueue(usQueueId, pstLocal))
         return uiRet;
+    bool bAny = false;
     for (const CFG_WAIT_MSG_BUF &stQuery : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
-        if (Holding *pstHolding = HoldingOf(stQuery); pstHolding && pstHolding->usSessionId == usSessionId)
+        if (Holding *pstHolding = HoldingOf(stQuery); pstHolding && pstHolding->usSessionId == usSessionId) {
             Release(*pstHolding, pstLocal);
+            bAny = true;
+        }
+    if (char szName[CFG_TDB_NAME_LEN];
+        !bAny && CMF_LOG_ON(8) && !CFG_MakeNameForTDB(uiLrID, uiVrID, usSessionId, CFG_TRANS_NONE, pstLocal, szName))
+        CFG_DEBUG("TropTdb dbnot found %s", szName);
     return CFG_OK;
 }

@@ -189,8 +189,11 @@ uint32_t RDM_PushBatchDelDynDataByGen(uint32_t uiClassId, uint32_t uiGenerator, 
         return Fail(RDM_ERR_MALLOC_FAILED, "BatchDelRec");
     memcpy(pucRec.get(), &uiGenerator, sizeof(uiGenerator));
     Msg pstMsg;
-    if (uint32_t uiRet = MakeMessage(stInfo, pucRec.get(), 1, RDM_OP_BATCH_DELETE, pstMsg, pstLocal))
+    if (uint32_t uiRet = MakeMessage(stInfo, pucRec.get(), 1, RDM_OP_BATCH_DELETE, pstMsg, pstLocal)) {
+        if (uiRet == RDM_ERR_PARA_INVALID)
+            RDM_Printf("0x%x dynamic data 0x%x uiWriteLen is 0.", uiGenerator, uiClassId);
         return uiRet;
+    }
     SendToAll(pstMsg.get(), puiConsumer, usNum, {RDM_OP_BATCH_DELETE, uiClassId, stInfo.usRecLen, nullptr}, pstLocal);
     return CFG_OK;
 }

@@ -281,6 +281,8 @@ uint32_t RDM_FindAllCumsByClass(uint32_t uiClassId, uint16_t *pusNum, uint32_t *
 {
     RDM_Printf("==Find all consumers by class, uiClassId = 0x%x.\r\n", uiClassId);
     const auto ids = Collect(pstLocal->stRdm.stCumData, &RDM_CUM_DATA::ClassId, uiClassId, &RDM_CUM_DATA::CompId);
+    if (ids.empty())
+        RDM_Printf("==Find no consumers by class.\r\n");
     RDM_Printf("==Find all consumers by class, usCompNum = %zu.\r\n", ids.size());
     return HandOver(ids, pusNum, ppuiCompId, pstLocal);
 }
@@ -298,6 +300,8 @@ uint32_t RDM_FindAllClassByCum(uint32_t uiCompId, uint16_t *pusNum, uint32_t **p
 {
     RDM_Printf("==Find all classes by consumer, hCompId = 0x%x.\r\n", uiCompId);
     const auto ids = Collect(pstLocal->stRdm.stCumData, &RDM_CUM_DATA::CompId, uiCompId, &RDM_CUM_DATA::ClassId);
+    if (ids.empty())
+        RDM_Printf("==Find no class by consumer.\r\n");
     RDM_Printf("==Find all classes by consumer, usClassNum = %zu.\r\n", ids.size());
     return HandOver(ids, pusNum, ppuiClassId, pstLocal);
 }

@@ -116,8 +116,10 @@ uint32_t CFG_VsRestoreOnLsStart(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetLrCtrl");
     for (uint32_t n = 0; n < uiNum; ++n) {
         CMF_VS_REC stVs{};
-        if (CFG_VsGetOne2BuildrunRestore(&stVs, pstLocal))
-            break;
+        if (CFG_VsGetOne2BuildrunRestore(&stVs, pstLocal)) {
+            CFG_DEBUG("No more Vs need to restore. return \r\n");
+            return CFG_ERR_LRVR_NO_VS_NEED_RESTORE;
+        }
         if (StartOne(stVs, *pstLsCb, pstLocal))
             return CFG_OK;
     }

@@ -238,6 +238,9 @@ uint32_t CFG_CycleCkp_StartSaveTimer(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *ps
     // At least once a minute, because somebody may set the clock.
     uint32_t uiSeconds = 0;
     const bool bAhead = CFG_SysTimeCalSec(&stNow, &pstCb->stNextTime, &uiSeconds) == 1;
+    for (const auto &[szWhich, stTime] : {std::pair("TimeNow", stNow), std::pair("NextTime", pstCb->stNextTime)})
+        CFG_DEBUG("CFG_CycleCkp_StartSaveTimer %s is %d-%d.%d:%d:%d", szWhich, stTime.ucMonth, stTime.ucDay,
+                  stTime.ucHour, stTime.ucMinute, stTime.ucSecond);
     pstCb->uiNextSaveType = bAhead && uiSeconds <= MINUTE_SECONDS;
     CFG_DEBUG("CFG_CycleCkp_StartSaveTimer NextSaveType is %d Timer seconds %d", pstCb->uiNextSaveType, uiSeconds);
     const uint32_t uiWait = bAhead ? std::clamp(uiSeconds, 1u, MINUTE_SECONDS) * 1000 : CFG_MINUTE_MS;

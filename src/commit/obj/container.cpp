@@ -163,6 +163,7 @@ void AddSubObj(CFG_LOCAL_DATA *pstLocal, CFG_OBJ_CONT &stCont, CFG_OBJ_CONT_SESS
 {
     CFG_OBJ_CONT_ROOT &stRoot = *stSess.pstCurrent;
     CFG_TRACE(pstLocal, CFG_TRACE_CONTAINER, "Add SubObjId %u for Parent %u", stObj.uiThisObjId, stObj.uiFatherObjId);
+    CFG_TRACE(pstLocal, CFG_TRACE_CONTAINER, "Add SubObj <%u,%u>", stSess.usSessionId, stObj.uiThisObjId);
     CFG_OBJ_CONT_NODE *pstParent = FindNode(stRoot, stObj.uiFatherObjId);
     auto *pstNode = pstParent ? New<CFG_OBJ_CONT_NODE>(pstLocal, &stCont) : nullptr;
     if (!pstNode)

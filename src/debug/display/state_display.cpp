@@ -90,9 +90,9 @@ void PrintLocation(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
         "= %u",
         uiRdbId, DatabaseId(CFG_GetMasterDBID), DatabaseId(CFG_GetDepositoryDBID), EnvValue(PLT_ENV_BASE_DB), uiCfgDbId,
         DatabaseId(CFG_GetSpecDBId));
-    output.Line("\r\n   MimRsltState = 0, CurrStartupPolicy = %u, QuickRestoreEnv = 0, CMF_COLLECT_ENABLE = %u, "
+    output.Line("\r\n   MimRsltState = 0, CurrStartupPolicy = %u, QuickRestoreEnv = %u, CMF_COLLECT_ENABLE = %u, "
                 "QEB_SMALLSYS_BUILDRUN = %u",
-                stLocal.CurrStartupPolicy, g_bIgnoreCollect == 0, g_bEnSmallsysBuildrun);
+                stLocal.CurrStartupPolicy, CMF_IsQuickRestore(), g_bIgnoreCollect == 0, g_bEnSmallsysBuildrun);
     output.Line("\r\n   g_stCmfMonitor.bTrackOn = %s, 2ndRestore = %u, 2ndRestoreFinish = %u, "
                 "isCfg2dbRestore = %s, isNewConfigSave = %s",
                 g_stCmfMonitor.bTrackOn ? "TRUE" : "FALSE", stLocal.ucRestoreFlags & 1,

@@ -20,6 +20,7 @@
 #include "frame/message/message.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/perf_trace.h"
 #include "platform/depository/session.h"
 #include "platform/depository/system_state.h"
 #include "platform/depository/virtual_system.h"
@@ -335,6 +336,7 @@ uint32_t CFG_InitSaveContext(uint32_t uiLrID, uint32_t, const CFG_SAVE_REC *pstR
     CFG_SAVE_CONTEXT &stSave = *save;
     pstContext->pUserData = save.release();
     pstContext->pfnDestroy = CFG_DeleteSaveContext;
+    PerfBegin(pstLocal, CFG_PERF_SAVE);
 
     if (uint32_t uiRet = CMF_CreateTimestampDirForSave(stSave.szTmpDir, sizeof(stSave.szTmpDir)))
         return Fail(uiRet, "TimestampDir");

@@ -35,6 +35,7 @@
 #include "frame/state/change_report.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "frame/state/perf_trace.h"
 #include "frame/time/auto_save_timer.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/comparison.h"
@@ -518,6 +519,7 @@ void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal)
     Block<CFG_SAVE_CONTEXT> pstSave(static_cast<CFG_SAVE_CONTEXT *>(pvSave));
     if (!pstSave)
         return;
+    PerfEnd(pstLocal, CFG_PERF_SAVE);
     const bool bStartupSaved = pstSave->uiRet == CFG_OK && pstSave->ucSaveStartup;
     if (bStartupSaved && CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, pstLocal)) {
         pstLocal->stFile.uiCheckCfgPending = 1;

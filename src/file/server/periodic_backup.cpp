@@ -209,12 +209,19 @@ void CFG_TryIfCanDoBackup(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLoca
 uint32_t CFG_CalcNextEventSeconds_ByPolicy(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal)
 {
     pstCycle->uiDue = CFGIsBackUpServerTimeUp(pstCycle, pstLocal);
+    if (pstCycle->uiDue)
+        CFG_DEBUG("CFG_CalcNextEventSeconds_ByPolicy: about to save..\r\n");
     GoToNextMonth(pstCycle);
     return CFG_OK;
 }
 
 bool CFGIsBackUpServerTimeUp(const CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *)
 {
+    QEB_SYSTIME stNow{};
+    QEB_Local_SystimeGet(&stNow);
+    for (const auto &[szWhich, stTime] : {std::pair("now", stNow), std::pair("next", pstCycle->stTime)})
+        CFG_DEBUG("CFGIsBackUpServerTimeUp: %s time ucDate = %u ucHour = %u ucMinute = %u\r\n", szWhich, stTime.ucDay,
+                  stTime.ucHour, stTime.ucMinute);
     return IsLeftOutByClock(pstCycle->stTime);
 }
 

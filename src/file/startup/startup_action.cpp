@@ -9,6 +9,7 @@
 #include "backup/type/config_file_type.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/log_id.h"
+#include "debug/registration.h"
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
@@ -146,6 +147,10 @@ void StopSaveRestore(CFG_LOCAL_DATA *pstLocal)
         return;
     stState = {};
     CFG_BackupSaveRestoreAdd(pstLocal);
+    CFG_SAVE_RESTORE_TRACE stTrace{};
+    stTrace.uiSaveType = CFG_SAVE_AUTO;
+    stTrace.uiReason = CFG_SAVE_RESTORE_STOP_RESET_STARTUP;
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SAVE, &stTrace, 0, 0);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "reset the next configuration file, save restore stop");
 }
 

@@ -15,6 +15,7 @@ enum CFG_PERF_POINT : uint32_t {
     CFG_PERF_COMMIT_CHECK = 6,
     CFG_PERF_COMMIT_DIST = 7,
     CFG_PERF_COMMIT_EFFECT = 8, // up to the answer
+    CFG_PERF_SAVE = 9,          // from a save's request to the end of its context
     CFG_PERF_INSTALL_BASE = 13,
     CFG_PERF_RESTORE_MASTER = 14,
     CFG_PERF_RESTORE_RDB = 15,

@@ -468,6 +468,7 @@ uint32_t CFG_ParseVsysInfoFromQryBuildrunCfgMsg(const DMS_MSG *pstReq, uint32_t 
     std::vector<QueryCondition> conditions;
     if (uint32_t uiRet = ReadConditions(pstReq, conditions))
         return uiRet;
+    CFG_DEBUG("qry condnum:%zu", conditions.size());
     for (const QueryCondition &cond : conditions) {
         char szName[VSYS_NAME_SIZE] = "";
         if (cond.ucField == CFG_BUILDRUN_FIELD_VSYS_ID) {

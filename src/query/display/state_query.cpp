@@ -40,6 +40,7 @@ const std::array<const char *, CFG_PERF_POINT_NUM> g_apcCfgPerformDesc = [] {
     names[CFG_PERF_EDIT] = "EditConfig";
     names[CFG_PERF_EDIT_OBJ] = "EditObject";
     names[CFG_PERF_EDIT_EXIT] = "EditExit";
+    names[CFG_PERF_SAVE] = "Save";
     names[CFG_PERF_INSTALL_BASE] = "InstallBaseDb";
     names[CFG_PERF_RESTORE_MASTER] = "RestoreMasterDb";
     names[CFG_PERF_RESTORE_RDB] = "RestoreRunningDb";

@@ -51,7 +51,7 @@ uint32_t CFG_GetPafDesByDBId(uint32_t uiDbId, char *szVersion, CFG_LOCAL_DATA *p
 uint32_t CFG_GetSpecDbVersion(const char *szText, char *szVersion, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetPafProductTypeByDBId(uint32_t uiDbId, uint16_t *pusProductType, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetStartupPafInfo(const char *szPath, CFG_LOCAL_DATA *pstLocal);
-uint32_t CMF_WEAK_VerifyPaf(const char *szPafVersion, const char *szMasterVersion); // 0: they fit
+uint32_t CMF_WEAK_VerifyPaf(const char *szPafVersion, const char *szMasterVersion); // 1: they fit
 
 // Whether a configuration database was made with this specification; and makes it so.
 uint32_t CFG_VerifySpecDB(uint32_t uiCfgDbId, uint32_t *puiMatch, CFG_LOCAL_DATA *pstLocal);

@@ -391,14 +391,17 @@ uint32_t CFG_CreateSecUpgradeFileWhenUpgrade(CFG_LOCAL_DATA *pstLocal)
 {
     char szLast[CFG_PATH_LEN] = "", szMain[CFG_PATH_LEN], szBackup[CFG_PATH_LEN];
     if (uint32_t uiRet = RPM_GetLastRpgVersion(szLast, sizeof(szLast))) {
+        LogStep(uiRet, "[CMF]RPM get LastVersion 0x%x\r\n", uiRet);
         LogStep(uiRet, "LastVersion = %u\r\n", uiRet);
         szLast[0] = '\0';
     }
     uint32_t uiFlag = 0;
     if (uint32_t uiRet = RPM_GetUpgradeFlag(&uiFlag)) {
+        LogStep(uiRet, "[CMF]RPM get SecUpgrade 0x%x\r\n", uiRet);
         LogStep(uiRet, "SecUpgrade = %u\r\n", uiRet);
         return CFG_OK;
     }
+    LogStep(CFG_OK, "[CMF]RPM get UpgradeFlag 0x%x\r\n", uiFlag);
     LogStep(CFG_OK, "UpgradeFlag=%u, LastPkgVersion=%s\r\n", uiFlag, szLast);
     if (uiFlag != 1 && uiFlag != 2)
         return CFG_OK;
