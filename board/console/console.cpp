@@ -19,6 +19,7 @@
 #include "commit/commit_context.h"
 #include "commit/commit_response.h"
 #include "file/configuration_file.h"
+#include "file/startup/point_base.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
@@ -667,7 +668,7 @@ void Console::TellNextStart(const std::string &chosen)
               other.c_str());
     else if (!chosen.empty())
         Print("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());
-    else if (NextStartupFile().empty())
+    else if (NextStartupFile().empty() && !DoesNextStartContinue(g_pstCfgThis))
         Write("There is no startup file: the next start gives nothing of this before the next save.\n");
 }
 
@@ -709,11 +710,8 @@ Task<uint32_t> Console::Save(std::string text)
         reply = co_await session.SaveAll(name);
     else
         reply = co_await session.Save(name);
-    if (!reply.result && (VsOf(session.Id()) || name != NextStartupFile())) {
-        reply = co_await session.SetStartup(name);
-        if (!reply.result) // somebody may have committed in between
-            Write(NoteOnChoice());
-    }
+    if (!reply.result && (VsOf(session.Id()) || name != NextStartupFile()))
+        reply = co_await session.SetStartup(name, true);
     co_return co_await Show(reply);
 }
 

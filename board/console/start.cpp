@@ -1,6 +1,7 @@
 #include "board/console/start.h"
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <set>
 
@@ -13,6 +14,7 @@
 #include "file/startup/integrity.h"
 #include "file/startup/mini_system.h"
 #include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_copy.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -79,6 +81,8 @@ StartReport ReportOfStart(bool hasTakenOver)
     std::string source = WordsFor(SOURCES, system.uiRestoreType, "an unknown source"), more;
     if (isFromFile)
         source += system.stRecover.szFile;
+    if (char store[256] = ""; FindStore(store, g_pstCfgThis) && strcmp(system.LsStartupFile, store) == 0)
+        source = "what ran before";
     if (system.bBackupStartupFileUsed)
         more += "The startup file was taken from the backup area.\n";
     // The result of a default configuration has taken the place of the startup file's.
@@ -130,10 +134,8 @@ std::string NoteOnChoice()
     const std::string name = OtherStartupFile();
     if (name.empty())
         return "";
-    std::string note =
-        "The next start gives the configuration of " + name +
-        ". After a commit it gives the running configuration instead" +
-        (HasNextStartText(g_pstCfgThis) ? "; the file stays as it is.\n" : ", and the file holds that.\n");
+    std::string note = "The next start gives the configuration of " + name +
+                       ". After a commit it gives the running configuration instead; the file stays as it is.\n";
     for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
         if (HasMoreThanItsFile(system.uiVrID, g_pstCfgThis))
             note += std::string("It loses what was committed in ") + DEP_VsNameGet(system.uiLrID, system.uiVrID) +

@@ -1,9 +1,10 @@
-// What the choice of another configuration for the next start makes void.
+// Configuration points and what somebody has chosen for the next start.
 #pragma once
 
-// Whether such a choice stands: no configuration point belongs to the next startup file, nor does a database
-// that was saved for the points.
+// The base is 0: the next start gives the configuration of the startup file, and adds no point.
 bool PLT_DmArePointsVoid();
-// Whether that database was saved without the text that it belongs to. It holds what was committed since, so who
-// chooses the text again gets the text.
+// A commit goes on although nothing keeps it. Until there is a new base, CMF_DBDiff_GetEntirety gives
+// PLT_ERR_POINT_DAMAGED.
+void PLT_DmMissCommit();
+// Whether older software saved that database for the points, without the text that it belongs to.
 bool PLT_IsDbSavedAlone(const char *szDb);

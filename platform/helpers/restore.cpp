@@ -62,11 +62,6 @@ bool HasFilesOfVs(const char *szDb)
     });
 }
 
-bool IsOutdated(const char *szDb)
-{
-    return PLT_DmArePointsVoid() && PLT_IsDbSavedAlone(szDb);
-}
-
 // ---- Marks in memory --------------------------------------------------------------------
 
 struct Marks {
@@ -141,7 +136,7 @@ bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *
     if (uiTrans && !HasFilesOfVs(szDb))
         return false;
     if (PLT_DbFits(szStartup, szDb))
-        return !IsOutdated(szDb);
+        return true;
     // A translator has seen only the text of an archive.
     uint32_t crc = 0;
     return uiTrans && szStartup && CFG_IsZipFile(szStartup, nullptr) && !CMF_GetZipCfgFileCRC(szStartup, &crc) &&
@@ -150,8 +145,7 @@ bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *
 
 bool CFG_CanUseRelDbStarup(uint32_t, uint32_t, const char *szStartup, char *szRelDb, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    return szRelDb && !CFG_GetRelDBFileFullPathName(szRelDb, pstLocal) && PLT_DbFits(szStartup, szRelDb) &&
-           !IsOutdated(szRelDb);
+    return szRelDb && !CFG_GetRelDBFileFullPathName(szRelDb, pstLocal) && PLT_DbFits(szStartup, szRelDb);
 }
 
 bool CFG_CanUseDatDbStarup(uint32_t, uint32_t, const char *szDatDb, CFG_LOCAL_DATA *pstLocal)

@@ -514,3 +514,8 @@ bool PLT_DmArePointsVoid()
 {
     return PointChain::Get().IsVoid();
 }
+
+void PLT_DmMissCommit()
+{
+    PointChain::Get().Break();
+}

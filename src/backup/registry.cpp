@@ -25,6 +25,7 @@
 #include "backup/type/startup_file.h"
 #include "backup/type/system_type.h"
 #include "backup/type/vs_type.h"
+#include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/state/product_hook.h"
 #include "ha/byte_order/payload_order.h"
@@ -261,8 +262,8 @@ const CFG_BAK_TYPE_ROW g_astCfgBakTypeFuncTbl[104] = {
      CFG_BakFree, CFG_BO_HA_CkpSwReverse},
     {CFG_BACKUP_TYPE_BUILDRUN_START, CFG_BAK_MODE_MEMORY, CFG_Baktype_BakBldrStartExtractNext,
      CFG_Baktype_BakBldrStartRestore, CFG_BakFree, CFG_BO_HA_IgnoreReverse},
-    {CFG_BACKUP_TYPE_CONFIG_POINT, CFG_BAK_MODE_MEMORY, CMF_DBDiff_BackupExtractNext, CMF_DBDiff_RealBackupRestore,
-     CFG_BakFree, MIM_BO_HA_ConfigPointReverse},
+    {CFG_BACKUP_TYPE_CONFIG_POINT, CFG_BAK_MODE_MEMORY, CMF_DBDiff_BackupExtractNext, RestorePointBase, CFG_BakFree,
+     MIM_BO_HA_ConfigPointReverse},
     {CFG_BACKUP_TYPE_POINT_FLAG, CFG_BAK_MODE_MEMORY, CFG_Baktype_BaseConfigPointFlagExtractNext,
      CFG_Baktype_BaseConfigPointFlagRestore, nullptr, CFG_BO_HA_IgnoreReverse},
     {CFG_BACKUP_TYPE_VERIFY_INFO, CFG_BAK_MODE_MEMORY, CFG_Baktype_RdbVerifyInfoExtractNext,

@@ -179,6 +179,7 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     }
     // Without points the database as it was restored is all there is.
     auto startFromDatabase = [&](const char *szReason, bool bKeepCopy = false) {
+        LeaveWhatRan(pstLocal);
         CFG_ConfigPointDeleteAll(bKeepCopy, uiVrID, szReason, pstLocal);
         UpdatePointBaseOnStart(desc->CfgChgFlowID, pstLocal);
         return CFG_OK;
@@ -187,8 +188,6 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
         return startFromDatabase("Version Not Match");
     if (desc->MagicID == 0)
         return startFromDatabase("MagicID is 0 after DBUpgrade");
-    if (ArePointsForeign(pstLocal))
-        return startFromDatabase("Points of the time before a batch");
 
     const bool bLost = PLT_DmMayHaveLostPoints();
     const bool bTried = Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them

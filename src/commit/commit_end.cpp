@@ -278,10 +278,7 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "GetWaitQueueID");
-    const bool bSaves = pstCommit->uiAutoSave;
     Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsg");
-    if (bSaves) // the end of the request has started the save
-        AnswerWhenSaved(ppstRsp, pstLocal);
     HoldAnswerOfConfirmation(stOutcome, ppstRsp, pstLocal);
     PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
     PerfEnd(pstLocal, CFG_PERF_COMMIT);

@@ -91,11 +91,8 @@ uint32_t EndEmpty(const WokenCommit &stWoken)
     const MIM_CDB_NODE stNode{.uiConfigId = 0, .usSessionId = usSessionId, .usSpare = 0};
     MIM_UpdateCDBNode(&stNode, pstLocal);
     RemoveCommitRequest(stWoken.pstContext, pstLocal);
-    const uint32_t uiRet =
-        bAgain ? CFG_DoCommitOrgReqOnReady(1, 1, request.get(), nullptr, &uiNoAnswer, pstLocal, stWoken.ppstRsp)
-               : CFG_OK;
-    AnswerWhenSaved(stWoken.ppstRsp, pstLocal);
-    return uiRet;
+    return bAgain ? CFG_DoCommitOrgReqOnReady(1, 1, request.get(), nullptr, &uiNoAnswer, pstLocal, stWoken.ppstRsp)
+                  : CFG_OK;
 }
 
 uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const char *szItem, CFG_LOCAL_DATA *pstLocal)

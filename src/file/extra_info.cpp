@@ -95,19 +95,6 @@ uint32_t TakeFromFile(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG_
                   "SetCfgExtraInfo");
 }
 
-// A database alone belongs to the text that the next start has.
-uint32_t SumText(CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
-{
-    stSave.uiFileCrc = 0;
-    if (stSave.ucSaveType != CFG_SAVE_DATABASE_ONLY)
-        return *stSave.aucTmpFileName ? CFG_CalculateFileCRC(stSave.aucTmpFileName, &stSave.uiFileCrc, pstLocal)
-                                      : CFG_OK;
-    char szNext[CFG_PATH_LEN] = "";
-    const uint32_t uiRet = CFG_NextStartUpFile_GetFullPath(stSave.uiLrId, stSave.uiVrId, szNext, pstLocal);
-    stSave.uiFileCrc = PLT_StartupCrc(szNext);
-    return uiRet;
-}
-
 // ---- The query ----------------------------------------------------------------------------------------
 
 template <size_t N, size_t M> void CopyUser(char (&szOut)[N], const char (&szUser)[M])
@@ -209,15 +196,13 @@ uint32_t CFG_SetSaveExtraInfo2Rdb(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *
     CFG_DEBUG(" pstSaveContext->ucSaveType:  %d\r\n", pstSave->ucSaveType);
     CFG_DEBUG(" pstSaveContext->aucFileName:  %s\r\n", pstSave->aucFileName);
     CFG_DEBUG(" pstSaveContext->aucTmpFileName:  %s\r\n", pstSave->aucTmpFileName);
-    const bool bDatabaseOnly = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY;
-    if (!pstSave->ucSaveStartup && !pstSave->ucDatTarget && !bDatabaseOnly &&
+    if (!pstSave->ucSaveStartup && !pstSave->ucDatTarget &&
         !IsNextStartupPath(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucFileName, pstLocal))
         return CFG_OK;
     const char *szWritten = pstSave->aucTmpFileName;
     if (!CFG_IsDatFile(szWritten, pstLocal) && !CFG_IsDbFile(szWritten, pstLocal)) { // a bare database has no text
-        if (!bDatabaseOnly)
-            if (uint32_t uiRet = CFG_UpdateFileSaveInfo2RDb(pstSave, 0, pstLocal))
-                return Fail(uiRet, "FileSaveInfo");
+        if (uint32_t uiRet = CFG_UpdateFileSaveInfo2RDb(pstSave, 0, pstLocal))
+            return Fail(uiRet, "FileSaveInfo");
         if (uint32_t uiRet = CFG_UpdateFileCRC2RDb(pstSave, pstLocal))
             return Fail(uiRet, "FileCRC");
     }
@@ -239,8 +224,10 @@ uint32_t CFG_UpdateFileSaveInfo2RDb(CFG_SAVE_CONTEXT *pstSave, uint32_t, CFG_LOC
 
 uint32_t CFG_UpdateFileCRC2RDb(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = SumText(*pstSave, pstLocal))
-        return Fail(uiRet, "CalFileCRC");
+    pstSave->uiFileCrc = 0;
+    if (*pstSave->aucTmpFileName)
+        if (uint32_t uiRet = CFG_CalculateFileCRC(pstSave->aucTmpFileName, &pstSave->uiFileCrc, pstLocal))
+            return Fail(uiRet, "CalFileCRC");
     uint32_t uiSecond = pstSave->uiFileCrc;
     if (pstSave->uiVrId == 0 && *pstSave->szTmpInnerFile && KEL_VFS_IsFileExist(pstSave->szTmpInnerFile)) {
         if (uint32_t uiRet = CFG_CalculateFileCRC(pstSave->szTmpInnerFile, &uiSecond, pstLocal))
@@ -248,10 +235,8 @@ uint32_t CFG_UpdateFileCRC2RDb(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLoc
         pstSave->uiTotalCrc = uiSecond;
         CFG_DEBUG("device.sys file is: %s total CRC: %d \r\n", pstSave->szTmpInnerFile, uiSecond);
     }
-    // 0 says that the database was saved alone. The file of inner data may be empty, and its code is 0 then.
-    const uint32_t uiWith = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY ? 0
-                            : uiSecond                                    ? uiSecond
-                                                                          : pstSave->uiFileCrc;
+    // The file of inner data may be empty, and its code is 0 then.
+    const uint32_t uiWith = uiSecond ? uiSecond : pstSave->uiFileCrc;
     if (uint32_t uiRet = CFG_VsConfigCRCCodeSet(pstSave->uiLrId, pstSave->uiVrId, pstSave->uiFileCrc, uiWith, pstLocal))
         return Fail(uiRet, "SetCRCCode");
     CFG_DEBUG("\r\n The CRC of Vs:%d save file crc 0x%x, rel file crc 0x%x", pstSave->uiVrId, pstSave->uiFileCrc,

@@ -49,11 +49,13 @@ struct CFG_CLI_BATCH_REC {
 };
 static_assert(sizeof(CFG_CLI_BATCH_REC) == 33095 && offsetof(CFG_CLI_BATCH_REC, szLabel) == 33034);
 
-inline constexpr uint8_t CFG_STARTUP_BY_BOARD = 2;
+inline constexpr uint8_t CFG_STARTUP_BY_BOARD = 2, CFG_STARTUP_BY_SAVE = 3;
 struct CFG_SET_STARTUP_REC {
     char szFileName[128];
     uint8_t aucReserved[5];
-    uint8_t ucByOperation; // 1: a file that an operation has fetched; 2: one that the board has saved for want of any
+    // 1: a file that an operation has fetched; 2: one that the board has saved for want of any; 3: one that the session
+    // has just saved
+    uint8_t ucByOperation;
     uint8_t aucReserved2[169];
 };
 static_assert(sizeof(CFG_SET_STARTUP_REC) == 303 && offsetof(CFG_SET_STARTUP_REC, ucByOperation) == 133);

@@ -408,7 +408,7 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
     if (!IsUpgrading(pstLocal))
         KeepStatesTakenOver(pstLocal);
     SaveStartupFilesAtRisk(pstLocal);
-    SaveWaitingCommits(pstLocal); // of the board that was active; the next tick may come too late for them
+    KeepMissedCommits(pstLocal);
     DEP_SetAutoexecProcessStatus(0, 2);
     *puiSwitch = 1;
     return CFG_OK;

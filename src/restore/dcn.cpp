@@ -32,6 +32,8 @@ constexpr char BASE_DATABASE[] = "baserdbtmp";
 uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     char szName[256], szPath[256];
+    if (SavesEachCommit(pstLocal->stPolicy)) // what ran goes, too
+        Report(CMF_DBDiff_UpdateBaseID(0, 0, "empty start", pstLocal), "UpdateBaseID");
     if (uint32_t uiRet = CFG_GetNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
         return uiRet;
     if (!*szName)

@@ -3,15 +3,18 @@
 #include <cstring>
 
 #include "file/save/own_save.h"
+#include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_file.h"
+#include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/protected_file.h"
 
-// The old file and its database go only when no start would take them any more: the commits since the
-// last save build on both, and a power cut must leave all of the configuration or none.
+// A power cut must leave all of the configuration or none. So what runs is kept in the store until the startup files are
+// as they are to be, and from then on the next start goes by them.
 uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t GONE = PLT_FILE_WITH_COPY | PLT_FILE_GONE_FOR_GOOD;
@@ -26,8 +29,10 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
         uiRet = CFG_MakeStartupFullPath(0, 0, szName, szPath, pstLocal);
     if (!uiRet)
         uiRet = CFG_GetRelDBFileFullPathName(szDatabase, pstLocal);
-    if (!uiRet)
+    if (!uiRet) {
+        Report(KeepInStore(pstLocal), "KeepInStore");
         SetChoice(0, *szFile ? Choice::NONE : Choice::DELETED, pstLocal); // nobody has chosen the new file
+    }
     if (!uiRet)
         uiRet = !*szFile ? PLT_RemoveFile(szPath, GONE)
                          : PLT_CopyOver(szFile, szPath, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
@@ -49,5 +54,7 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
         if (!uiRet && *szPath)
             uiRet = PLT_RemoveFile(szPath, GONE);
     }
+    if (!uiRet && SavesEachCommit(pstLocal->stPolicy))
+        uiRet = CFG_UpdateBaseConfigPointID(0, "configuration deleted", 0, pstLocal);
     return uiRet;
 }

@@ -419,7 +419,8 @@ void CFG_VsConfigRestoreTransEnd(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CF
         pstVrCb->pstRestoreEnv = nullptr;
     CFG_VsSaveRestoreCkp(pstVrCb, pstLocal);
     CFG_VsConfigRestoreEnvDestruct(pstEnv, pstLocal);
-    UpdateHeldFileOnSave(uiVrID, pstLocal);
+    if (pstVrCb && pstVrCb->stRecover.ucResult == CFG_RECOVER_OK) // otherwise the next start tries again
+        UpdateHeldFileOnSave(uiVrID, pstLocal);
     if (bSystemStart)
         return RestoreNextVs(uiLrID, pstLocal);
     if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))

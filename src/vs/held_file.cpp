@@ -1,10 +1,9 @@
 #include "vs/held_file.h"
 
+#include <cinttypes>
 #include <string>
 
 #include "file/configuration_file.h"
-#include "file/startup/point_base.h"
-#include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/entry/component_machine.h"
@@ -13,6 +12,8 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "platform/helpers/startup_profile.h"
+#include "restore/dcn.h"
 #include "vs/description.h"
 #include "vs/reset.h"
 
@@ -21,45 +22,36 @@ namespace
 
 constexpr char KEY[] = "held startup file";
 
-struct Held {
-    uint32_t uiCrc = 0;   // of the startup file
-    uint32_t uiSince = 0; // flow identifier from which on the database holds the file
-    uint32_t uiCode = 0;  // of NOT_IN_CHOSEN: the code of the chosen database; 0: the board has chosen a text
-    HeldFile enHow = HeldFile::NO;
-};
-
-bool Load(uint32_t uiVrID, Held &stHeld)
+// The note is "check sum, how". Older software wrote "check sum, since, code, how", and before that "check sum, since, how"
+// with the time at which the virtual system was made, or without.
+HeldFile Load(uint32_t uiVrID, uint32_t &uiCrc)
 {
-    uint32_t uiHow = 0;
-    if (sscanf(ReadHeldFileNote(uiVrID).szText, "%x %u %u %u", &stHeld.uiCrc, &stHeld.uiSince, &stHeld.uiCode,
-               &uiHow) != 4)
-        return false;
-    stHeld.enHow = static_cast<HeldFile>(uiHow);
-    return stHeld.enHow <= HeldFile::NOT_IN_CHOSEN;
+    constexpr uint64_t MOST = 4; // it had one more, for a file with changes
+    uint64_t aullWord[3]{};
+    const int iWords = sscanf(ReadHeldFileNote(uiVrID).szText, "%x %" SCNu64 " %" SCNu64 " %" SCNu64, &uiCrc,
+                              &aullWord[0], &aullWord[1], &aullWord[2]) -
+                       1;
+    const bool bMadeAt = iWords == 3 && (aullWord[2] > MOST || (aullWord[2] == 0 && aullWord[1]));
+    const uint64_t ullHow = iWords < 1 ? 0 : aullWord[bMadeAt ? 1 : iWords - 1];
+    return ullHow == MOST ? HeldFile::WITH_CHANGES : ullHow < MOST ? static_cast<HeldFile>(ullHow) : HeldFile::NO;
 }
 
-void Store(uint32_t uiVrID, const Held &stHeld)
-{
-    HeldFileNote stNote;
-    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u %u %u", stHeld.uiCrc, stHeld.uiSince, stHeld.uiCode,
-             static_cast<uint32_t>(stHeld.enHow));
-    WriteHeldFileNote(uiVrID, stNote);
-}
-
-// The check sum of the file, and the flow identifier of the running database.
-bool ReadPresent(uint32_t uiVrID, const char *szPath, Held &stNow, CFG_LOCAL_DATA *pstLocal)
+bool ReadCrc(uint32_t uiVrID, const char *szPath, uint32_t &uiCrc, CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[256] = "";
     if (!szPath && (CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, uiVrID, szNext, pstLocal) || !*szNext))
         return false;
-    return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &stNow.uiCrc, pstLocal) == CFG_OK &&
-           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stNow.uiSince, nullptr, pstLocal) == CFG_OK;
+    return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &uiCrc, pstLocal) == CFG_OK;
 }
 
-void StorePresent(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
+void Store(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
-    if (Held stNow{.enHow = enHow}; ReadPresent(uiVrID, nullptr, stNow, pstLocal))
-        Store(uiVrID, stNow);
+    HeldFileNote stNote;
+    uint32_t uiCrc = 0;
+    if (RunsProtected(pstLocal) || !ReadCrc(uiVrID, nullptr, uiCrc, pstLocal)) // the next start has it all again
+        return;
+    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u", uiCrc, static_cast<uint32_t>(enHow));
+    WriteHeldFileNote(uiVrID, stNote);
 }
 
 bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
@@ -69,35 +61,8 @@ bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
 
 bool IsToReplay(uint32_t uiVrID)
 {
-    Held stHeld;
-    return Load(uiVrID, stHeld) && stHeld.enHow == HeldFile::TO_REPLAY;
-}
-
-// Whether the board has started from the chosen database that lacks the commits of the virtual system. The code tells
-// that, and flow identifiers do not: they are used again after an upgrade or a start from an older file.
-bool RunsChosenDatabase(const Held &stHeld, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiFlowId = 0, uiCode = 0;
-    char szPath[CFG_PATH_LEN] = "";
-    if (stHeld.enHow != HeldFile::NOT_IN_CHOSEN || CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal))
-        return false;
-    // A start with the management network alone clears the code in the running database. The file has it still.
-    if (!uiCode && FindStartupDatabase(szPath, pstLocal))
-        Report(CFG_GetVerifyInfoFromFile(szPath, &uiFlowId, &uiCode, pstLocal), "GetVerifyInfo");
-    return uiCode && uiCode == stHeld.uiCode;
-}
-
-// Whether the start has taken back, or will take back, what the virtual system ran before a choice.
-bool IsBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    Held stHeld;
-    return Load(uiVrID, stHeld) && (stHeld.enHow == HeldFile::TO_REPLAY || RunsChosenDatabase(stHeld, pstLocal));
-}
-
-// The startup file is what the virtual system runs.
-void StoreRunningFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    StorePresent(uiVrID, IsOtherStartChosen(pstLocal) ? HeldFile::TO_REPLAY : HeldFile::AS_IT_IS, pstLocal);
+    uint32_t uiCrc = 0;
+    return Load(uiVrID, uiCrc) == HeldFile::TO_REPLAY;
 }
 
 // The records of saved files have numbers from before the upgrade. Only the startup file that is the running
@@ -122,12 +87,9 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
 {
     if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
         return HeldFile::NO; // a start from text begins with an empty database
-    Held stHeld, stNow;
-    if (!Load(uiVrID, stHeld) || !ReadPresent(uiVrID, szPath, stNow, pstLocal) || stNow.uiCrc != stHeld.uiCrc)
-        return HeldFile::NO;
-    if (stHeld.enHow == HeldFile::NOT_IN_CHOSEN)
-        return RunsChosenDatabase(stHeld, pstLocal) ? HeldFile::NOT_IN_CHOSEN : HeldFile::WITH_CHANGES;
-    return stHeld.enHow == HeldFile::TO_REPLAY || stNow.uiSince >= stHeld.uiSince ? stHeld.enHow : HeldFile::NO;
+    uint32_t uiHeld = 0, uiNow = 0;
+    const HeldFile enHow = Load(uiVrID, uiHeld);
+    return ReadCrc(uiVrID, szPath, uiNow, pstLocal) && uiNow == uiHeld ? enHow : HeldFile::NO;
 }
 
 bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -141,53 +103,31 @@ bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 void UpdateHeldFileOnSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (HasOwnFile(uiVrID, pstLocal) && CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
-        StoreRunningFile(uiVrID, pstLocal);
+        Store(uiVrID, HeldFile::AS_IT_IS, pstLocal);
+}
+
+// It comes command by command. A start that is cut off in between replays the file again.
+void UpdateHeldFileOnReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (HasOwnFile(uiVrID, pstLocal))
+        Store(uiVrID, HeldFile::TO_REPLAY, pstLocal);
 }
 
 void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!HasOwnFile(uiVrID, pstLocal))
-        return;
-    // A replay commits the file command by command. A start that is cut off in between replays the file again.
-    if (DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_RESET_REPLACE)
-        StorePresent(uiVrID, HeldFile::TO_REPLAY, pstLocal);
-    else if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) || IsBehindChoice(uiVrID, pstLocal))
-        StorePresent(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
+    if (HasOwnFile(uiVrID, pstLocal) && DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_RESET_REPLACE &&
+        (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) || IsToReplay(uiVrID)))
+        Store(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
 }
 
-void UpdateHeldFileOnChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!HasOwnFile(uiVrID, pstLocal))
-        return;
-    if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
-        StoreRunningFile(uiVrID, pstLocal);
-    else
-        StorePresent(uiVrID, HeldFile::TO_REPLAY, pstLocal);
-}
-
-void UpdateHeldFilesOnBoardChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pstLocal)
-{
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        Held stHeld;
-        if (!HasOwnFile(stVrCb.uiVrID, pstLocal) || !Load(stVrCb.uiVrID, stHeld))
-            continue;
-        const bool bNotInChosen = stHeld.enHow == HeldFile::NOT_IN_CHOSEN;
-        if (uiBase && bNotInChosen)
-            stHeld.uiSince = uiBase, stHeld.enHow = HeldFile::WITH_CHANGES;
-        else if (!uiBase && stHeld.enHow == HeldFile::AS_IT_IS)
-            stHeld.enHow = HeldFile::TO_REPLAY;
-        else if (!uiBase && (bNotInChosen || stHeld.enHow == HeldFile::WITH_CHANGES))
-            stHeld.uiCode = uiCode, stHeld.enHow = HeldFile::NOT_IN_CHOSEN;
-        Store(stVrCb.uiVrID, stHeld);
-    }
-}
-
-// A later choice brings the virtual system back from another database. Whether that holds the file, its check sum
-// tells.
-void UpdateHeldFileOnStartWithoutVs(uint32_t uiVrID)
-{
-    if (Held stHeld; Load(uiVrID, stHeld) && stHeld.enHow == HeldFile::NOT_IN_CHOSEN)
-        ForgetHeldFile(uiVrID);
+    if (HasOwnFile(uiVrID, pstLocal))
+        Store(uiVrID,
+              CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ? HeldFile::AS_IT_IS
+              : bRuns                                                            ? HeldFile::WITH_CHANGES
+                                                                                 : HeldFile::TO_REPLAY,
+              pstLocal);
 }
 
 void ForgetHeldFile(uint32_t uiVrID)
@@ -195,17 +135,17 @@ void ForgetHeldFile(uint32_t uiVrID)
     WriteHeldFileNote(uiVrID, {});
 }
 
-void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
+void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal)
 {
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (stVrCb.uiVrID && !HasOwnFile(stVrCb.uiVrID, pstLocal))
-            continue;
-        if (Held stHeld; stVrCb.uiVrID && Load(stVrCb.uiVrID, stHeld)) {
-            stHeld.uiSince = uiFlowId;
-            Store(stVrCb.uiVrID, stHeld);
-        }
-        RenumberRecords(stVrCb.uiVrID, uiFlowId, pstLocal);
-    }
+    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
+        ForgetHeldFile(uiVrID);
+}
+
+void RenumberSavedFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (!stVrCb.uiVrID || HasOwnFile(stVrCb.uiVrID, pstLocal))
+            RenumberRecords(stVrCb.uiVrID, uiFlowId, pstLocal);
 }
 
 // ---- The note as text ---------------------------------------------------------------------------

@@ -109,6 +109,7 @@ uint32_t Replay(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, CFG_LOCAL_DA
 {
     const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
     CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
+    UpdateHeldFileOnReplay(uiVrID, pstLocal);
     BeginReplacement(uiVrID, pstLocal);
     const uint32_t uiRet = CFG_VsConfigRestoreTransStart(&stVrCb, pstLocal);
     if (uiRet) {
@@ -140,7 +141,7 @@ bool CFG_VsStartupIsSame2RDB(const CFG_VR_CTRL_CB *pstVrCb, const char *szPath, 
     if (!pstVrCb || !szPath || uiEvt == CFG_VS_EVT_CONFIG)
         return false;
     const HeldFile enHeld = IsFileHeld(pstVrCb->uiVrID, szPath, pstLocal);
-    if (enHeld != HeldFile::NO && enHeld != HeldFile::NOT_IN_CHOSEN)
+    if (enHeld != HeldFile::NO)
         return enHeld != HeldFile::TO_REPLAY;
     uint32_t uiStored = 0, uiFile = 0, uiPlain = 0;
     uint32_t uiRet = DEP_VsConfigCRCCodeGet(pstVrCb->uiLrID, pstVrCb->uiVrID, &uiStored);

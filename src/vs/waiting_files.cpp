@@ -16,7 +16,6 @@
 #include "restore/dcn.h"
 #include "vs/birth.h"
 #include "vs/description.h"
-#include "vs/held_file.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 
@@ -120,9 +119,6 @@ void NoteWaitingFilesAtStartEnd(CFG_LOCAL_DATA *pstLocal)
     SetFilesOfAbsentVsWait((DoFilesOfAbsentVsWait(pstLocal) || ReadWait() != Wait::NO) &&
                                (HasFoldersOfAbsentVs(pstLocal) || !AbsentVsWithSection(pstLocal).empty()),
                            pstLocal);
-    if (IsActiveBoard(pstLocal) && pstLocal->DcnStartupMode != CFG_DCN_PROTECT)
-        for (uint32_t uiVrID : ListWaitingVs(pstLocal))
-            UpdateHeldFileOnStartWithoutVs(uiVrID);
 }
 
 std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)

@@ -192,10 +192,10 @@ class CommitBehindAChoice : public AutomaticSaveScenario, public testing::WithPa
     std::string MoreModel() const override { return "row extpolicy 15=32 25=30 26=1"; }
 };
 
-// Other saves fall due meanwhile. They may not run either, and must not take its place.
-TEST_P(CommitBehindAChoice, IsKeptAsSoonAsASaveMayRun)
+// Nor does it wait for saves that fall due meanwhile.
+TEST_P(CommitBehindAChoice, IsKeptAlsoWhileNoSaveMayRun)
 {
-    constexpr uint32_t BEGINS[] = {1, 1}, ENDS[] = {1, 2};
+    constexpr uint32_t BEGINS[] = {1, 1};
     const QEB_SYSTIME noon{.usYear = 2027, .ucMonth = 1, .ucDay = 1, .ucHour = 12};
     PLT_SetWallClock(&noon);
     User user(*this);
@@ -207,15 +207,9 @@ TEST_P(CommitBehindAChoice, IsKeptAsSoonAsASaveMayRun)
     Save("new.cfg");
     Choose("new.cfg");
     Choose("old.cfg");
-    Configure(user, "port kept");
-    PLT_Advance(20 * MINUTE);
-    EXPECT_FALSE(DoesNextStartContinue(Local()));
     PLT_PostHa(PLT_HA_OVERLOAD, BEGINS, sizeof BEGINS);
-    PLT_Advance(40 * MINUTE);
-    EXPECT_FALSE(DoesNextStartContinue(Local()));
-    PLT_PostHa(PLT_HA_OVERLOAD, ENDS, sizeof ENDS);
-    PLT_Advance(2 * MINUTE);
-    EXPECT_TRUE(DoesNextStartContinue(Local()));
+    PLT_Advance(20 * MINUTE);
+    Configure(user, "port kept");
     const std::string before = Running();
     Restart();
     EXPECT_EQ(Running(), before);

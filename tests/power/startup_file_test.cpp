@@ -1,5 +1,7 @@
 // What the next start gives after saves, choices and trials.
 
+#include <optional>
+
 #include "cut.h"
 #include "file/startup/startup_mode.h"
 #include "frame/failure.h"
@@ -129,29 +131,25 @@ TEST_P(EachKind, AnOlderFileGivesItsOwnConfiguration)
     EXPECT_THAT(Running(), AllOf(HasSubstr("port saved"), Not(HasSubstr("unsaved")), Not(HasSubstr("another"))));
 }
 
-// The file keeps its text, and who chooses it again gets that.
+// The file stays as it is, and who chooses it again gets that.
 TEST_P(EachKind, ACommitAfterTheChoiceOfAnOlderFileIsTheLastWord)
 {
-    const bool hasText = GetParam() != "db";
     Settle(mine);
     EXPECT_EQ(Save(older), 0u);
-    const std::string then = Running(), text = hasText ? TextOf("home/" + older) : "";
+    const std::string then = Running();
     Commit("port more");
     for (const char *line : {"port later", "port last"}) {
         EXPECT_EQ(Choose(older), 0u);
         Commit(line);
         ExpectAfterRestart(Running());
     }
-    if (hasText) {
-        EXPECT_EQ(TextOf("home/" + older), text);
-        EXPECT_EQ(Choose(older), 0u);
-        Restart();
-        EXPECT_EQ(Running(), then);
-    }
+    EXPECT_EQ(Choose(older), 0u);
+    Restart();
+    EXPECT_EQ(Running(), then);
 }
 
-// Until the board has saved by itself a power cut would cost what was committed.
-TEST_P(EachKind, TheFirstChangeAfterAChoiceIsAnsweredWhenItIsSaved)
+// Whoever has chosen an older file keeps what he changes afterwards, and waits for no save.
+TEST_P(EachKind, TheFirstChangeAfterAChoiceCountsWhenItIsAnswered)
 {
     const uint8_t flags[2]{};
     Settle(mine);
@@ -167,17 +165,16 @@ TEST_P(EachKind, TheFirstChangeAfterAChoiceIsAnsweredWhenItIsSaved)
         if (change.starts_with("commit")) {
             EXPECT_EQ(user.Edit("port " + change.substr(change.find_last_of(' ') + 1)), 0u);
         }
-        HeldBack save(CFG_CFGI_SAVE);
+        std::optional<HeldBack> saves;
+        if (change != "rollback") // which saves a file of its own
+            saves.emplace(CFG_CFGI_SAVE);
         board::Task<uint32_t> answer;
         if (change == "edit")
             answer = EditBy(user, "port edited");
         else
             answer = change == "rollback" ? RollBackBy(user) : CommitBy(user);
-        EXPECT_TRUE(Run([&] { return save.Count() != 0; }, ENOUGH_MS));
-        Pass(1000);
-        EXPECT_FALSE(answer.Done());
-        save.Release();
         EXPECT_EQ(Wait(std::move(answer), ENOUGH_MS), 0u);
+        saves.reset();
         ExpectAfterRestart(Running());
     }
 }
@@ -216,14 +213,14 @@ TEST_P(EachKind, APowerCutEndsATrial)
     }
 }
 
-TEST_P(EachKind, ADatabaseSavedAloneBelongsToTheStartupFile)
+TEST_P(EachKind, AnOrderToKeepWhatRunsLeavesTheStartupFile)
 {
     Settle(mine);
     EXPECT_EQ(SaveAs(CFG_SAVE_DATABASE_ONLY, "named.cfg"), CFG_ERR_SAVE_FAILED);
     EXPECT_EQ(SaveAs(CFG_SAVE_DATABASE_ONLY), 0u);
     Commit("port later");
     ExpectAfterRestart(Running());
-    EXPECT_EQ(Local()->uiFinalRestoreType, GetParam() == "db" ? CFG_RESTORE_FROM_DB : CFG_RESTORE_FROM_RELDB);
+    EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_RELDB);
 }
 
 // The trial's commit asks for the automatic save, which has to wait until it is confirmed.

@@ -8,6 +8,7 @@
 #include "commit/commit_context.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_request.h"
+#include "file/inner_transaction.h"
 #include "file/save/save.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
@@ -289,12 +290,13 @@ Asker::Question Session::SaveDatabase()
     return Act(CFG_ACTION_SAVE, BytesOf(CFG_SAVE_REC{.ucSaveType = CFG_SAVE_DATABASE_ONLY}), CFG_SAVE_FIELD_NUM);
 }
 
-Asker::Question Session::SetStartup(const std::string &name)
+Asker::Question Session::SetStartup(const std::string &name, bool isSaved)
 {
     constexpr uint32_t FIELDS = 7;
     char record[303] = "";
     name.copy(record, 127);
     memcpy(record + 128, &vs, sizeof vs);
+    record[133] = isSaved ? CFG_STARTUP_BY_SAVE : 0;
     return Act(CFG_ACTION_SET_STARTUP, BytesOf(record), FIELDS);
 }
 

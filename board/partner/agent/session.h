@@ -81,8 +81,9 @@ public:
     // Saves the running configuration under a name in the startup folder; a saved configuration
     // is restored only when it is named for the next start, too.
     Asker::Question Save(const std::string &name);
-    Asker::Question SetStartup(const std::string &name);
-    Asker::Question SaveDatabase(); // alone, for the text that the next start has
+    Asker::Question SetStartup(const std::string &name,
+                               bool isSaved = false); // isSaved: what runs has just been saved there
+    Asker::Question SaveDatabase();                   // alone, for the text that the next start has
     // Saves every virtual system into its own file for the next start, and this one's under the name.
     Asker::Question SaveAll(const std::string &name);
     // Renews, in the file of the next start, only the section of a virtual system that is not detached.

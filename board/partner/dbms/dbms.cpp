@@ -22,6 +22,7 @@
 #include "commit/obj/relation_step.h"
 #include "file/change_record.h"
 #include "file/save/save.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_copy.h"
 #include "frame/message/response.h"
 #include "platform/depository/configuration_file.h"
@@ -328,7 +329,7 @@ private:
         saves.ForgetLost();
         Bytes path = FindBlock(message, CFG_BLOCK_SAVE_PATH);
         std::string name(TextOf(path, 0, path.size()));
-        Writer answer = Answer(message, name.empty() ? CFG_OK : WriteDatabase(name));
+        Writer answer = Answer(message, name.empty() ? CFG_OK : WriteRunningDatabase(name.c_str()));
         if (!name.empty())
             answer.Add(CFG_BLOCK_SAVE_PATH, path);
         answer.Send();

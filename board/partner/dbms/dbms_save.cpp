@@ -5,6 +5,7 @@
 #include "backup/transaction.h"
 #include "board/language/configuration_file.h"
 #include "file/save/save_completion.h"
+#include "file/startup/running_store.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/configuration_file.h"
@@ -50,19 +51,6 @@ std::vector<CFG_SAVE_BLOCK> FilesOf(const DMS_MSG &request)
     return files;
 }
 
-uint32_t WriteDatabase(const std::string &path)
-{
-    Configuration running = Running();
-    if (uint32_t result = MIM_LIB_IdxSaveToDB(PLT_DB_NONE, running.db, nullptr))
-        return result;
-    uint32_t result = CMF_TPC_BkpPhy(running.db, path.c_str());
-    DEP_HMAC_RES check{};
-    if (!result)
-        DEP_RefreshHmac2ConfigDatFile(path.c_str(), &check);
-    DEP_ClearHmacRecalRes(&check);
-    return result;
-}
-
 void Saves::Add(const DMS_MSG &request)
 {
     Message copy = Copy(request);
@@ -103,7 +91,7 @@ void Saves::GoOn(const DMS_MSG &message)
     uint32_t result = isStopped ? CFG_INFO_STOPPED_BY_COMMIT : CFG_OK;
     for (const CFG_SAVE_BLOCK &file : FilesOf(*requests.front()))
         if (!result && IsDatabase(file))
-            result = WriteDatabase(file.szPath);
+            result = WriteRunningDatabase(file.szPath);
     Finish(message, result);
 }
 

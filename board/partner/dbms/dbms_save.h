@@ -13,8 +13,6 @@ namespace board
 {
 
 std::vector<CFG_SAVE_BLOCK> FilesOf(const DMS_MSG &request);
-// The running database, with its indexes and its code.
-uint32_t WriteDatabase(const std::string &path);
 
 class Saves
 {

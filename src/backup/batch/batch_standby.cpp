@@ -9,6 +9,7 @@
 #include "commit/trial/testrun.h"
 #include "debug/log_id.h"
 #include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
 #include "frame/failure.h"
 #include "frame/folder.h"
 #include "frame/list.h"
@@ -78,10 +79,10 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
+    const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal); // from here on the next start gives what has come
     // Whether they wait is known from the list of startup files, which the batch has brought.
     CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     DeleteFilesOfAbsentVs(pstLocal);
-    const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiRet);
     AddStep(szTrace, "BATCHBAK_END ret(%u)\n", uiRet);
     return uiRet;
@@ -100,7 +101,7 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
         DropHeldFiles(pstLocal);
     }
     if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
-        TiePointsToStartup(pstLocal);
+        Report(KeepInStore(pstLocal), "KeepInStore"); // should the power fail before all has come
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_EFFECT, uiRet);
     AddStep(szTrace, "DefaultEffect ret(%u)\n", uiRet);
@@ -119,9 +120,11 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
 
 uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiBase = 0, uiLast = 0; // the base has come with the batch, and its file goes with the old points
-    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-    Report(CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal), "DBDiffDeleteAll");
+    uint32_t uiBase = 0, uiLast = 0;
+    const bool bStore = SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal);
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal); // its file goes with the old points
+    Report(bStore ? TakeBaseOfBatch(pstLocal) : CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal),
+           "DeletePoints");
     std::string names;
     char szPattern[CFG_PATH_LEN] = "";
     const uint32_t uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
@@ -137,9 +140,11 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiInitRet = CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
     if (uiInitRet)
         Fail(uiInitRet, "DBDiffInit");
-    else if (SavesEachCommit(pstLocal->stPolicy))
+    else if (SavesEachCommit(pstLocal->stPolicy) && !bStore)
         Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "BatchBackupReplace", pstLocal), "UpdateBaseID");
     TellPointsOfAllTrials(pstLocal); // the note may be that of a batch that was broken off
+    if (bStore)
+        CMF_DBDiff_DeleteUnusedPoint(0, pstLocal); // the store has them, and needs only those on trial
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     CMF_DiagLogBootEvent("BatchBackupReplace", "Batch Backup DBDiff Effect.base:%u,last:%u,file list:%.511s.", uiBase,
                          uiLast, names.c_str());

@@ -20,6 +20,7 @@
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/model/master_atom.h"
+#include "platform/model/point.h"
 #include "platform/model/result_table.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
@@ -222,6 +223,11 @@ uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
         return Fail(uiRet, "TransPtrData");
     if (uint32_t uiRet = CFG_Bakevt_CommitCDBCompose_Part(pstTrans, pstLocal))
         return Fail(uiRet, "BakCommitPart");
+    uint32_t uiBase = 0, uiLast = 0;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    if (uiBase && uiBase == uiLast) // the commit is in the store already, and so it is to be on the standby
+        if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CONFIG_POINT, 0, pstLocal))
+            return Fail(uiRet, "ConfigPoint");
 
     uint16_t ausInst[6] = {usSessionId};
     if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_BUILDRUN_INST, ausInst,

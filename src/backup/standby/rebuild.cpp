@@ -65,7 +65,8 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
         return uiRet;
     }
     // From here on the changes are in force, so their point stays whatever fails.
-    UpdateChoiceOnCommit(uiVrID, bTrial, pstLocal);
+    if (!bTrial && !SavesEachCommit(pstLocal->stPolicy)) // otherwise the base of the points tells it
+        KeepCommits(uiVrID, pstLocal);
     UpdateHeldFileOnCommit(uiVrID, pstLocal);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (DEP_VsStateGet(uiLrID, stVrCb.uiVrID) == CFG_VS_RESTORING) // its replay comes in the first one's session

@@ -13,6 +13,7 @@
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/own_save.h"
 #include "file/security_context.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_info.h"
@@ -94,14 +95,50 @@ struct VsSection {
 };
 static_assert(sizeof(VsSection) == 80);
 
-// The base of the configuration points comes behind the name of the startup file. Until then the points do not build on
-// the new startup file.
-void ExpectBase(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
+// Older software sends no birth, and so begins with the note, which is text. No choices follow then.
+bool TakeSection(PayloadReader &reader, VsSection &stSection, bool &bOlder)
+{
+    struct {
+        HeldFileNote stHeld;
+        char szName[32];
+    } stOlder;
+    uint64_t ullBegin = 0;
+    PayloadReader ahead = reader;
+    bOlder = ahead.Take(ullBegin) && ullBegin >> 48;
+    if (!bOlder)
+        return reader.Take(stSection);
+    if (!reader.Take(stOlder))
+        return false;
+    stSection = {0, stOlder.stHeld, ""};
+    memcpy(stSection.szName, stOlder.szName, sizeof(stSection.szName));
+    return true;
+}
+
+// The startup file gets its name before the base of the points comes. Should this board start alone in between, it gives the
+// configuration of a file that somebody has chosen, and otherwise what runs.
+void PrepareForName(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, Choice enChoice, CFG_LOCAL_DATA *pstLocal)
 {
     char szName[CFG_PATH_LEN] = {};
-    if (stNext.uiVrID == 0 && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal) &&
-        CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal) == CFG_OK && strcmp(szName, stNext.szFileName) != 0)
+    if (stNext.uiVrID != 0 || !SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal) ||
+        CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal) || strcmp(szName, stNext.szFileName) == 0)
+        return;
+    if (enChoice == Choice::CHOSEN && pstLocal->stBackupCb.BatchState == CFG_BATCH_END)
         Report(PLT_DmExpectStartup(stNext.szFileName), "ExpectStartup");
+    else
+        Report(KeepInStore(pstLocal), "KeepInStore");
+}
+
+// The choices come behind the sections.
+std::vector<Choice> ReadChoices(const CFG_BAK_STARTUP_LIST &stList, PayloadReader &reader)
+{
+    std::vector<Choice> choices;
+    bool bOlder = false;
+    for (uint32_t i = 0; i < stList.uiNum; ++i)
+        if (VsSection stSection; stList.astEntry[i].uiVrID)
+            TakeSection(reader, stSection, bOlder);
+    for (Choice enChoice; !bOlder && choices.size() < stList.uiNum && reader.Take(enChoice);)
+        choices.push_back(enChoice);
+    return choices;
 }
 
 void UnprotectOldCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -282,11 +319,14 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
     if (uint32_t uiRet = ReadList(pstList, uiLen, pvData, pstLocal))
         return uiRet;
     PayloadReader more(static_cast<const char *>(pvData) + sizeof(*pstList), uiLen - uint32_t{sizeof(*pstList)});
+    PayloadReader behind = more;
+    const std::vector<Choice> choices = ReadChoices(*pstList, behind);
     for (uint32_t i = 0; i < pstList->uiNum; ++i) {
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
-        ExpectBase(pstList->uiLrID, stEntry, pstLocal);
+        PrepareForName(pstList->uiLrID, stEntry, i < choices.size() ? choices[i] : Choice::NONE, pstLocal);
         VsSection stSection{};
-        const bool bKnown = stEntry.uiVrID && more.Take(stSection);
+        bool bOlder = false;
+        const bool bKnown = stEntry.uiVrID && TakeSection(more, stSection, bOlder);
         if (bKnown && IsText(stSection.szName) && IsVsName(stSection.szName)) {
             SetFilesOfEarlierVsAside(stEntry.uiVrID, stSection.szName, stSection.ullBirth, pstLocal);
             CFG_NewVsStartupKey(stEntry.uiVrID, stSection.szName, pstLocal);
@@ -303,14 +343,13 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }
-    for (uint32_t i = 0; i < pstList->uiNum; ++i)
-        if (Choice enChoice; more.Take(enChoice) && enChoice <= Choice::DELETED &&
-                             (enChoice != Choice::DELETED || !*pstList->astEntry[i].szFileName))
-            SetChoice(pstList->astEntry[i].uiVrID, enChoice, pstLocal);
-    if (uint8_t ucWait = 0; more.Take(ucWait)) {
+    for (size_t i = 0; i < choices.size(); ++i)
+        if (choices[i] <= Choice::DELETED && (choices[i] != Choice::DELETED || !*pstList->astEntry[i].szFileName))
+            SetChoice(pstList->astEntry[i].uiVrID, choices[i], pstLocal);
+    if (uint8_t ucWait = 0; behind.Take(ucWait)) {
         SetFilesOfAbsentVsWait(ucWait, pstLocal);
         std::vector<uint32_t> waiting;
-        for (uint32_t uiVrID; more.Take(uiVrID);)
+        for (uint32_t uiVrID; behind.Take(uiVrID);)
             waiting.push_back(uiVrID);
         // Outside a batch the section of a new virtual system may be here before the virtual system itself.
         if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END)

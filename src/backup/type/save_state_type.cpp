@@ -13,6 +13,7 @@
 #include "commit/trial/testrun.h"
 #include "file/save/own_save.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/running_store.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 
@@ -144,10 +145,8 @@ uint32_t CFG_Baktype_CkpSwRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *
 uint32_t CFG_Baktype_BaseConfigPointFlagExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
                                                     CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_BAK_CONFIG_POINT_FLAG stRec{static_cast<uint8_t>(DEP_GetCanSaveConfigPointFlag()),
-                                          pstLocal->SynCfgIdConfigFlag,
-                                          pstLocal->stFile.stWaitingCommits.bWait,
-                                          {}};
+    const CFG_BAK_CONFIG_POINT_FLAG stRec{
+        static_cast<uint8_t>(DEP_GetCanSaveConfigPointFlag()), pstLocal->SynCfgIdConfigFlag, 0, {}};
     return PutRecord(stRec, pusLen, pvOut, pucIsEnd, "ConfigPointFlag");
 }
 
@@ -159,9 +158,9 @@ uint32_t CFG_Baktype_BaseConfigPointFlagRestore(uint32_t uiLen, void *pvData, CF
         return Fail(CFG_ERR_PARA_INVALID, "ConfigPointFlag");
     if (reader.Take(pstLocal->SynCfgIdConfigFlag)) // older peers end before it
         DEP_VsSyncDiffConfigIDInit2AllVs(pstLocal->uiLrID);
-    uint8_t ucCommitsWait = 0;
-    reader.Take(ucCommitsWait);
-    SetCommitsWait(ucCommitsWait, pstLocal);
+    if (ucCanSave && !DEP_GetCanSaveConfigPointFlag() && SavesEachCommit(pstLocal->stPolicy) &&
+        pstLocal->stBackupCb.BatchState == CFG_BATCH_END && ChoiceOf(0, pstLocal) != Choice::CHOSEN)
+        Report(ReplaceStore(pstLocal), "ReplaceStore"); // an upgrade is over
     return DEP_SetCanSaveConfigPointFlag(ucCanSave, pstLocal);
 }
 

@@ -224,10 +224,8 @@ TrialOutcome SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DA
 
 void HoldAnswerOfConfirmation(const TrialOutcome &stOutcome, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!stOutcome.bConfirmed)
-        return;
-    AnswerWhenSaved(ppstRsp, pstLocal);
-    HoldAnswerForStandby(*ppstRsp, pstLocal);
+    if (stOutcome.bConfirmed)
+        HoldAnswerForStandby(*ppstRsp, pstLocal);
 }
 
 uint32_t CFG_TestRun_CommitPreProc(uint32_t uiHasLabel, uint32_t uiNull, uint32_t uiNoPrompt, DMS_MSG *pstMsg,

@@ -533,7 +533,7 @@ uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     });
     TellPointsOfAllTrials(pstLocal); // a trial's first commit comes before the news of the trial
     if (bConfirmed)
-        NoteCommitsToSave(pstLocal); // they are saved as soon as this board can
+        KeepCommits(0, pstLocal);
     return CFG_OK;
 }
 

@@ -263,7 +263,6 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
 void CFG_AutoSaveSubTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     EndOfSave(pvPrivate, uiRet, pstLocal);
-    SaveMissedCommits(uiRet, pstLocal);
 }
 
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)

@@ -9,8 +9,11 @@
 #include "file/save/own_save.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/queue/message_context.h"
+#include "frame/queue/queue.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -66,8 +69,7 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
 {
     uint32_t uiSaving = 0, uiDetect = 0;
     DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
-    // Where nothing else keeps this commit the save that runs may write another file.
-    pstCommit->uiAutoSave = !uiSaving || !stFacts.bContinues;
+    pstCommit->uiAutoSave = !uiSaving;
     CMF_MassLogDiagLog(pstLocal->hMassLog, CFG_LOG_COMP_MSG,
                        "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
@@ -77,6 +79,19 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
     const bool bOnTrial = IsTrial(pstCommit) || TrialStateOf(uiVrID, pstLocal) == CFG_TESTRUN_ABORTING;
     if (!bOnTrial && !CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect)
         NoteUnsaved(pstLocal);
+}
+
+// A time range that ends, or a packet trace, is no commit of somebody's: it leaves what he has chosen.
+bool IsEditOfBoard(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_IsUserSession(&stSession) ||
+        CFG_GetAppQueueID(stSession.uiLrId, stSession.uiVrId, pstLocal, &usQueueId) != CFG_OK)
+        return false;
+    for (const CFG_WAIT_MSG_BUF &stAsked : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+        if (stAsked.usSessionId == stSession.usSsnId && IsOwnId(stAsked.uiSendId, pstLocal))
+            return true;
+    return false;
 }
 
 void LogNoSave(const SaveFacts &stFacts, bool bIssu, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
@@ -101,18 +116,14 @@ uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB
 {
     if (!pstCommit || !DEP_IsSystemReady()) // what a start replays is saved already
         return CFG_OK;
-    const bool bTrial = IsTrial(pstCommit);
-    UpdateChoiceOnCommit(uiVrID, bTrial, pstLocal);
+    if (!IsTrial(pstCommit) && !IsEditOfBoard(*pstSession, pstLocal))
+        KeepCommits(uiVrID, pstLocal);
     if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     SaveFacts stFacts = GatherSaveFacts(uiLrID, uiVrID, pstSession, pstLocal);
-    if (!stFacts.bContinues && !bTrial)
-        NoteCommitsToSave(pstLocal); // the standby has to know it before it has this one
-    // What the next start would not give has to be saved, as soon as anything allows it.
     bool bIssu = IsUpgrading(pstLocal);
-    bool bDue = !bIssu && stFacts.IsWorthwhile() &&
-                (!stFacts.bContinues || (stFacts.bTrigger && CFG_CheckCanDoSave_HOOK(pstLocal) &&
-                                         (IsRunByMachines(pstLocal->stPolicy) || !stFacts.bBuildrunNext)));
+    bool bDue = !bIssu && stFacts.IsWorthwhile() && stFacts.bTrigger && CFG_CheckCanDoSave_HOOK(pstLocal) &&
+                (IsRunByMachines(pstLocal->stPolicy) || !stFacts.bBuildrunNext);
     if (bDue)
         RequestSave(uiLrID, uiVrID, stFacts, pstSession, pstCommit, pstLocal);
     else
@@ -124,6 +135,7 @@ void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_COMMIT_CONTEXT stCommit{};
     CFG_TriggerSave4Commit(pstSession->uiLrId, pstSession->uiVrId, pstSession, &stCommit, pstLocal);
+    TellStandbyOfStore(pstLocal);
     if (stCommit.uiAutoSave)
         SaveCommits(pstLocal);
 }
@@ -139,7 +151,9 @@ void KeepUnchangedCommit(CFG_SESSION_CB *pstSession, CFG_COMMIT_CONTEXT *pstComm
     if (!bChosen)
         return;
     UpdateHeldFileOnCommit(uiVrID, pstLocal);
-    TellStandbySavedFiles(uiVrID, "", pstLocal);
+    if (uiVrID)
+        TellStandbySavedFiles(uiVrID, "", pstLocal);
+    TellStandbySavedFiles(0, "", pstLocal); // with the base of the points
 }
 
 void CFG_TimeProcCommitAfter(const CFG_COMMIT_VS_LIST *pstVsList, CFG_LOCAL_DATA *pstLocal)

@@ -12,23 +12,22 @@
 //   commit, also in a virtual system, or of values
 //     that are there already; confirmed trial          NONE        COMMITTED   COMMITTED
 //   save into the startup file                         NONE        NONE        NONE
-//   a session's save of a database beside that file    NONE        COMMITTED   COMMITTED
+//   a session's order to keep what runs                NONE        COMMITTED   COMMITTED
 //   start that takes the startup file                  NONE        NONE        NONE
 //   start that cannot read all of that file            as it was
-//   start from a database saved beside that file       NONE        -           COMMITTED
+//   start from the store                               NONE        -           COMMITTED
 //   start from the database of an upgrade              NONE        -           COMMITTED
 //   take-over, fill of a standby                       as it was
 //
-// The board writes into the startup file only where the note is NONE, or where nothing else keeps the commits:
+// The board writes into the startup file only where the note is NONE:
 //
 //   what is due                                        NONE        CHOSEN      COMMITTED
-//   a scheduled save, one after an upgrade             the file    nothing     what keeps the commits
-//   commits, or a standby, need a database             what keeps  nothing     what keeps the commits
+//   a scheduled save, one after an upgrade             the file    nothing     the store
+//   too many points, or a standby                      the store   nothing     the store
 //
-// "What keeps the commits" is a database beside the startup file if that file has a text, and otherwise the startup
-// file itself. A domain without a startup file is saved into the usual file, which becomes its startup file. The
-// database of the board also keeps the commits of virtual systems with files of their own. On a product whose commits
-// leave no points, the next start reads only the startup file, so the board always writes that file.
+// The store keeps what runs without the startup file (file/startup/running_store.h), also the commits of virtual systems
+// with files of their own. A domain without a startup file is saved into the usual file, which becomes its startup file.
+// On a product whose commits leave no points, the next start reads only the startup file, so the board always writes that.
 //
 // A deletion of the configuration data leaves a note, too, until the next choice or save. DELETED counts as NONE here.
 // By this note a start tells a deleted startup file from a lost one, and takes no default file in its place. The
@@ -49,12 +48,8 @@ void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pst
 // What runs is to outlast the next start after all: by a commit, or because a session has saved a database beside the
 // chosen file.
 void NoteCommitBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-// Whether this start loads a database that was saved beside the startup file later than the file.
-bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal);
 // The start has restored the domain, or has ended the replay of its text.
 void UpdateChoiceOnStart(uint32_t uiVrID, bool bReplayed, CFG_LOCAL_DATA *pstLocal);
-// For products whose commits leave no points, on both boards. On other products NoteCommitsToSave does this.
-void UpdateChoiceOnCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal);
 
 // ---- What is saved
 // The two requests for a save of the board's own. They name no file.
@@ -64,29 +59,23 @@ inline bool IsForCommits(const CFG_SAVE_REC &stRec)
 {
     return stRec.ucIsSaveRelDb;
 }
-enum class OwnSave : uint8_t { NOTHING, DATABASE, FILE };
+enum class OwnSave : uint8_t { NOTHING, STORE, FILE };
 // bForCommits: the save is due to commits, and need not write more than keeps them.
 OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal);
+// A save of the board's own asks again at its end: whether somebody has chosen another startup file since it began.
+bool IsOwnFile(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
+// Whether there is anything that the store lacks.
+bool HasPointsToStore(CFG_LOCAL_DATA *pstLocal);
 // Whether a scheduled save would write anything new.
 bool IsSaveWorthwhile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
-// ---- Commits that the next start would not give yet
-//
-// The commits wait until a save of the board has kept them, or until somebody chooses another configuration. The
-// standby knows that commits wait, so that it can save them if the active board dies. Whatever keeps a save from
-// beginning need not report its end, because every tick of five seconds tries again.
-
-// Notes that commits wait, unless the next start would give them. False during a trial, which may still be taken back.
-bool NoteCommitsToSave(CFG_LOCAL_DATA *pstLocal);
-void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal);
-void SaveCommits(CFG_LOCAL_DATA *pstLocal);        // after a commit that asks for it
-void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal); // at every tick of five seconds
-// A save of the board's own has ended. Saves again if that save missed commits, and sends the answers that need not
-// wait any longer.
-void SaveMissedCommits(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
-// The answer to a commit, after SaveCommits. If a save still has to keep the commit, the answer is sent when that save
-// has ended, and *ppstRsp is null.
-void AnswerWhenSaved(DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
+// ---- Commits
+// Somebody has committed, or confirmed a trial: what runs is to outlast the next start, whatever was chosen before. Where
+// the next start would not go on with it, this writes the store (file/startup/running_store.h). On both boards.
+void KeepCommits(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// At every tick of five seconds: the same for commits that found no room.
+void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal);
+void SaveCommits(CFG_LOCAL_DATA *pstLocal); // after a commit that asks for it, as there are too many points
 // The board has saved a domain without a startup file under the usual name. This makes the saved file the startup file.
 // Otherwise the next start would not read the saved file.
 void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

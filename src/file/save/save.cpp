@@ -12,6 +12,7 @@
 #include "file/save/save_name.h"
 #include "file/server/periodic_backup.h"
 #include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_action.h"
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
@@ -54,20 +55,23 @@ uint32_t ReadSaveRecord(const CMF_ATOM *pstAtom, CFG_SAVE_REC &stRec)
     return CFG_OK;
 }
 
-// Saves of the board's own name no file: this place decides what they write. False: nothing.
-bool CompleteOwnSave(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+uint32_t SaveToStore(CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bAuto = stRec.ucSaveType == CFG_SAVE_AUTO;
-    const OwnSave enWhat = WhatToSave(stDomain.uiVrID, !bAuto || IsForCommits(stRec), pstLocal);
-    if (enWhat != OwnSave::FILE) {
-        if (bAuto)
-            stRec = {.ucSaveType = CFG_SAVE_DATABASE_ONLY};
-        return enWhat == OwnSave::DATABASE;
-    }
+    const uint32_t uiRet = WriteStore(pstLocal);
+    TellStandbyOfStore(pstLocal);
+    return uiRet;
+}
+
+bool IsOwnSave(const CFG_SAVE_REC &stRec)
+{
+    return !*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH);
+}
+
+void CompleteOwnSave(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+{
     if (CFG_GetNextStartupFile(stDomain.uiLrID, stDomain.uiVrID, stRec.szFileName, pstLocal) || !*stRec.szFileName)
         CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal));
     stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
-    return true;
 }
 
 uint32_t SavedVs(const DomainId &stDomain, const CFG_SAVE_REC &stRec)
@@ -262,9 +266,13 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return uiRet;
     if (!MayReachSaved(usSessionId, stRec, pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "SaveVs");
-    if (!*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH) &&
-        !CompleteOwnSave(stDomain, stRec, pstLocal))
-        return CFG_OK;
+    if (IsOwnSave(stRec)) {
+        const bool bLeast = stRec.ucSaveType != CFG_SAVE_AUTO || IsForCommits(stRec);
+        const OwnSave enWhat = WhatToSave(stDomain.uiVrID, bLeast, pstLocal);
+        if (enWhat != OwnSave::FILE)
+            return enWhat == OwnSave::STORE && HasPointsToStore(pstLocal) ? SaveToStore(pstLocal) : CFG_OK;
+        CompleteOwnSave(stDomain, stRec, pstLocal);
+    }
     if (uint32_t uiRet = CompleteRecord(stDomain, usSessionId, stRec, pstLocal))
         return Fail(uiRet, "SaveFileName");
     if (stRec.ucSaveType == CFG_SAVE_DATABASE_ONLY && *stRec.szFileName) // nobody would write that file
@@ -283,13 +291,13 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
             PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "can not do save ret : %x", uiRet);
         return uiRet;
     }
-    if (stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH && !*stRec.szFileName) // a batch lets only this type through
-        stRec = {.ucSaveType = CFG_SAVE_DATABASE_ONLY};
-    const bool bAppdb = stRec.ucSaveType == CFG_SAVE_APPDB;
+    const bool bAppdb = stRec.ucSaveType == CFG_SAVE_APPDB, bStore = stRec.ucSaveType == CFG_SAVE_DATABASE_ONLY;
     if (bAppdb)
         SaveAppDatabases(pstReq, stRec, stDomain.uiLrID, pstLocal);
-    uiRet = bAppdb ? CFG_OK : Save(pstReq, stDomain, stRec, pstLocal);
-    if (uiRet || bAppdb) { // nothing works on the startup file
+    if (bStore) // who asks for it wants to keep what runs
+        NoteCommitBehindChoice(0, pstLocal);
+    uiRet = bAppdb ? CFG_OK : bStore ? SaveToStore(pstLocal) : Save(pstReq, stDomain, stRec, pstLocal);
+    if (uiRet || bAppdb || bStore) { // nothing works on the startup file
         EndStartupOperation(stDomain.uiLrID, stDomain.uiVrID, usSessionId, pstLocal);
         return uiRet;
     }

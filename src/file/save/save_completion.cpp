@@ -16,6 +16,7 @@
 #include "file/local_backup/backup_check.h"
 #include "file/save/automatic_save.h"
 #include "file/save/machine_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_admission.h"
 #include "file/save/save_bookkeeping.h"
 #include "file/save/save_name.h"
@@ -24,6 +25,8 @@
 #include "file/startup/delete_startup.h"
 #include "file/startup/integrity.h"
 #include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
+#include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
@@ -230,6 +233,10 @@ bool CFG_CheckSaveIsOver(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, uint32_t
             return true;
         }
     }
+    if (pstSave->ucSaveType == CFG_SAVE_AUTO && !IsOwnFile(pstSave->uiVrId, pstSave->aucFileName, pstLocal)) {
+        Note("ChosenMeanwhile", pstSave->uiVrId);
+        return true;
+    }
     *puiRet = CFG_RenameSaveFile(pstRsp, pstSave, pstLocal);
     if (*puiRet == CFG_INFO_MERGE_GOES_ON || *puiRet == CFG_INFO_SAVE_ON_THREAD)
         return false;
@@ -241,6 +248,9 @@ bool CFG_CheckSaveIsOver(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, uint32_t
 uint32_t CFG_RenameSaveFile(DMS_MSG *pstRsp, CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     FinishSaveOnThread(pstLocal); // or an older file could take its place last
+    if (pstSave->uiVrId == 0 && !WritesStartupDatabase(*pstSave, pstLocal) &&
+        IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal))
+        Report(KeepInStore(pstLocal), "KeepInStore"); // no database will fit the new text
     if (!pstSave->uiVsysId) {
         uint32_t uiRet = CFG_ProcRenameSaveTmpFileInMainOrSubThread(pstSave, pstLocal);
         return uiRet && uiRet != CFG_INFO_SAVE_ON_THREAD ? Fail(uiRet, "RenameSaveFile") : uiRet;
@@ -254,7 +264,7 @@ uint32_t CFG_RenameSaveFile(DMS_MSG *pstRsp, CFG_SAVE_CONTEXT *pstSave, CFG_LOCA
     CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "save over merge vsys file is not successful.");
-    else if (!SaveDatabaseForSection(*pstSave, pstLocal))
+    else
         RefreshCopiesAfterSave(*pstSave, pstLocal);
     return uiRet;
 }

@@ -3,24 +3,27 @@
 #include "backup/event/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
-#include "file/inner_transaction.h"
 #include "file/save/own_save.h"
 #include "file/save/save_files.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "ha/upgrade/upgrade.h"
 #include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
-#include "platform/system/protected_file.h"
 #include "vs/held_file.h"
 
 namespace
 {
 
+uint32_t g_uiBaseOfBatch; // the active board's
+
 // What a database says of itself: its last change, and the code of the save that wrote it.
 struct Identity {
     uint32_t uiFlowId = 0, uiCode = 0;
+    bool operator==(const Identity &) const = default;
 };
 
 bool ReadIdentity(const char *szPath, Identity &stId, CFG_LOCAL_DATA *pstLocal)
@@ -34,14 +37,6 @@ bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && ReadIdentity(szPath, stId, pstLocal);
 }
 
-// The database that was saved together with the startup file. A database that was saved later beside the text holds
-// more than the file.
-bool FindDatabaseOfFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
-{
-    return FindStartupDatabase(szPath, pstLocal) &&
-           (!HasNextStartText(pstLocal) || !PLT_IsDbSavedAlone(szPath) || FindDatabaseInStartupFile(szPath, pstLocal));
-}
-
 // Whether each commit since the base has its point.
 bool ArePointsWhole(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
 {
@@ -50,24 +45,34 @@ bool ArePointsWhole(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
     return uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
 }
 
-// The database that the next start loads from the chosen file. Zeros when the file is only text.
-Identity DatabaseOfChoice(CFG_LOCAL_DATA *pstLocal)
+// Nothing of it counts any more, as the base is 0. The points come last: the base goes with them.
+uint32_t DropWhatRan(const char *szReason, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[CFG_PATH_LEN] = "";
-    Identity stChosen;
-    return FindDatabaseOfFile(szPath, pstLocal) && ReadIdentity(szPath, stChosen, pstLocal) ? stChosen : Identity{};
+    DropStore(pstLocal);
+    const uint32_t uiRet = CMF_DBDiff_DeleteAll(0, szReason, pstLocal);
+    return uiRet ? uiRet : CMF_DBDiff_UpdateBaseID(0, 0, szReason, pstLocal);
 }
 
-// The new base after a choice: the chosen database if the board runs its configuration, otherwise 0. In the first case
-// the points hold only commits in virtual systems, whose users have chosen nothing. The codes of the two databases are
-// compared, too, because flow identifiers are used again after a start from an older file.
-uint32_t BaseOfChoice(const Identity &stChosen, CFG_LOCAL_DATA *pstLocal)
+// Whether the file has the running configuration.
+bool HasWhatRuns(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiBase = 0, uiRunningCode = 0;
-    const bool bRuns = CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal) && stChosen.uiFlowId &&
-                       CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiRunningCode, pstLocal) == CFG_OK &&
-                       stChosen.uiCode == uiRunningCode && ArePointsWhole(uiBase, pstLocal);
-    return bRuns ? stChosen.uiFlowId : 0;
+    char szPath[CFG_PATH_LEN] = "";
+    CFG_CFGFILE_REC stRec{};
+    return CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal) == CFG_OK && KEL_VFS_IsFileExist(szPath) &&
+           CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, &stRec) == CFG_OK &&
+           stRec.uiConfigID == DEP_VsConfigIDGet(uiLrID, uiVrID);
+}
+
+// Whether the file was saved last, and nobody has committed since, in no virtual system either. The points can build on
+// its database then. Flow identifiers are used again after a start from an older file, and codes are not.
+bool WasSavedLast(const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    char szStartup[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    Identity stFile, stNow;
+    return CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, szName, szStartup, pstLocal) == CFG_OK &&
+           FindDatabaseOf(szStartup, szPath, pstLocal) && ReadIdentity(szPath, stFile, pstLocal) && stFile.uiCode &&
+           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stNow.uiFlowId, &stNow.uiCode, pstLocal) == CFG_OK &&
+           stFile == stNow;
 }
 
 // The base is read from the files, because the next start reads them. If that fails, the base stays: nothing else tells
@@ -82,16 +87,6 @@ bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_
              stId.uiFlowId, stId.uiCode);
     uiBase = stId.uiFlowId;
     return bKnown;
-}
-
-// Deletes the databases that were saved beside a text before somebody chose another startup file. They would count
-// again as soon as there is a new base.
-void DropVoidDatabases(CFG_LOCAL_DATA *pstLocal)
-{
-    char szPath[CFG_PATH_LEN] = "";
-    for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath})
-        if (pfnPath(szPath, pstLocal) == CFG_OK && PLT_IsDbSavedAlone(szPath))
-            Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropVoidDatabase");
 }
 
 // True also when the name cannot be read.
@@ -140,7 +135,7 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
     }
     uint32_t uiBaseId = 0, uiLast = 0, uiCode = 0;
     CMF_DBDiff_FastGetEntirety(0, &uiBaseId, &uiLast, pstLocal);
-    if (uiBaseId == 0) // somebody has chosen another configuration, on which the points do not build
+    if (uiBaseId == 0 || HasStore(pstLocal)) // the points do not build on the startup file
         return CFG_OK;
     uint32_t uiRet = CFG_NextStartUpFile_GetVerifyInfo(pstLocal->uiLrID, 0, &uiBaseId, &uiCode, pstLocal);
     if (uiRet == CFG_OK)
@@ -151,21 +146,37 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
     return uiRet;
 }
 
-void TiePointsToStartup(CFG_LOCAL_DATA *pstLocal)
+uint32_t TakeBaseOfBatch(CFG_LOCAL_DATA *pstLocal)
 {
-    Identity stId;
-    uint32_t uiBase = 0, uiLast = 0;
-    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-    if (uiBase == 0 || !ReadStartupIdentity(stId, pstLocal))
-        stId = {}; // the points build on no database
-    Report(PLT_DmTiePoints(stId.uiFlowId, stId.uiCode), "TiePoints");
+    if (g_uiBaseOfBatch)
+        return ReplaceStore(pstLocal);
+    const uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "batch", pstLocal);
+    return uiRet ? uiRet : DropWhatRan("batch", pstLocal);
 }
 
-bool ArePointsForeign(CFG_LOCAL_DATA *pstLocal)
+uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
-    Identity stLoaded;
-    return CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stLoaded.uiFlowId, &stLoaded.uiCode, pstLocal) == CFG_OK &&
-           PLT_DmArePointsForeignTo(stLoaded.uiFlowId, stLoaded.uiCode);
+    uint32_t uiBase = 0, uiOwn = 0, uiLast = 0;
+    if (pvData && uiLen >= sizeof(uiBase))
+        memcpy(&uiBase, pvData, sizeof(uiBase));
+    CMF_DBDiff_FastGetEntirety(0, &uiOwn, &uiLast, pstLocal);
+    if (!SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal))
+        return CMF_DBDiff_RealBackupRestore(uiLen, pvData, pstLocal);
+    if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END) { // until all has come, this board has its own
+        g_uiBaseOfBatch = uiBase;
+        return CFG_OK;
+    }
+    Identity stStartup;
+    const bool bSaved = uiBase && ChoiceOf(0, pstLocal) == Choice::NONE && ReadStartupIdentity(stStartup, pstLocal) &&
+                        stStartup.uiFlowId == uiBase;
+    if (uiBase && uiBase != uiOwn && !bSaved) // the active board has a store
+        return WriteStore(pstLocal);
+    if (bSaved)
+        DropStore(pstLocal); // before the points that it needs
+    const uint32_t uiRet = CMF_DBDiff_RealBackupRestore(uiLen, pvData, pstLocal);
+    if (!uiBase)
+        DropStore(pstLocal);
+    return uiRet;
 }
 
 // ---- Saves ----------------------------------------------------------------------------------------
@@ -180,16 +191,17 @@ bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DAT
 {
     if (!pstSave || pstSave->uiRet || !WritesStartupDatabase(*pstSave, pstLocal))
         return false;
-    // The next start loads a database that was saved alone only together with the text that it belongs to.
-    return pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY
-               ? pstSave->uiFileCrc != 0
-               : IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal);
+    return IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal);
 }
 
 void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiBase = 0; ReadBaseOfSave(*pstSave, uiBase, pstLocal))
-        Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "save effect", pstLocal), "UpdateBaseID");
+    uint32_t uiBase = 0;
+    if (!ReadBaseOfSave(*pstSave, uiBase, pstLocal))
+        return;
+    if (PLT_DmArePointsVoid()) // so is a store, until now
+        DropStore(pstLocal);
+    Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "save effect", pstLocal), "UpdateBaseID");
 }
 
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
@@ -197,49 +209,61 @@ void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLo
     uint32_t uiBase = 0;
     if (!ReadBaseOfSave(stSave, uiBase, pstLocal))
         return;
-    if (stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY)
-        NoteCommitBehindChoice(0, pstLocal);
-    // An upgrade has let the flow identifiers begin anew. The old points have higher ones, and would pass for new
-    // points.
-    if (uiBase == pstLocal->uiConfigID && CMF_DBDiff_GetLastPoint(0, pstLocal) > uiBase)
-        CMF_DBDiff_DeleteAll(0, "numbers begin anew", pstLocal);
+    DropStore(pstLocal); // before the points that it needs
     Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");
-}
-
-bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiBase = 0, uiLast = 0;
-    if (!SavesEachCommit(pstLocal->stPolicy) || stSave.uiVrId != 0 ||
-        !IsNextStartupPath(stSave.uiLrId, 0, stSave.aucFileName, pstLocal))
-        return false;
-    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-    const CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_DATABASE_ONLY};
-    return uiBase != 0 && CFG_StartSaveMtnTransWithPrivate(&stRec, nullptr, nullptr, pstLocal) == CFG_OK;
 }
 
 // ---- Choices --------------------------------------------------------------------------------------
 
-uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
+namespace
 {
-    // The points build on the startup file of the board, and hold the commits of all virtual systems.
-    const bool bPoints = uiVrID == 0;
-    if (uint32_t uiRet = bPoints ? PLT_DmExpectStartup(szName) : CFG_OK)
+
+// The next start gives the configuration of the startup file, if there is one.
+void LeaveWhatRuns(const char *szReason, uint32_t uiReset, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_UpdateBaseConfigPointID(0, szReason, uiReset, pstLocal) == CFG_OK)
+        DropStore(pstLocal);
+}
+
+// The startup file has just been saved with what runs.
+void BuildOnStartupFile(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiFlowId = 0, uiCode = 0;
+    if (CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiFlowId, &uiCode, pstLocal))
+        return;
+    DropStore(pstLocal); // before the points that it needs
+    CFG_UpdateBaseConfigPointID(uiFlowId, "change next startup config", 0, pstLocal);
+}
+
+} // namespace
+
+uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, bool bSaved,
+                               CFG_LOCAL_DATA *pstLocal)
+{
+    // The points are the board's, and hold the commits of all virtual systems.
+    const bool bPoints = uiVrID == 0 && SavesEachCommit(pstLocal->stPolicy);
+    const bool bBuilds = bPoints && WasSavedLast(szName, pstLocal);
+    bool bRuns = bSaved || bBuilds || HasWhatRuns(uiLrID, uiVrID, szName, pstLocal);
+    // Whoever chooses what runs gives up no commit, also of a virtual system. So that goes on while the name changes.
+    if (bPoints && bRuns && !bBuilds && WriteStore(pstLocal))
+        bRuns = false;
+    const bool bOther = bPoints && !bRuns;
+    if (uint32_t uiRet = bOther ? PLT_DmExpectStartup(szName) : CFG_OK)
         return Fail(uiRet, "ExpectStartup");
     const uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal);
     char szNext[CFG_FILE_NAME_LEN] = "";
     if (CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK && strcmp(szNext, szName) != 0) {
-        PLT_DmExpectStartup("");
+        if (bOther)
+            PLT_DmExpectStartup("");
         return uiRet;
     }
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
-    UpdateHeldFileOnChoice(uiVrID, pstLocal);
-    NoteChoice(uiVrID, CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal), pstLocal);
-    if (bPoints) {
-        const Identity stChosen = DatabaseOfChoice(pstLocal);
-        const uint32_t uiBase = BaseOfChoice(stChosen, pstLocal);
-        UpdateHeldFilesOnBoardChoice(uiBase, stChosen.uiCode, pstLocal);
-        CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
-    }
+    UpdateHeldFileOnChoice(uiVrID, bRuns, pstLocal);
+    NoteChoice(uiVrID, bRuns, pstLocal);
+    if (bOther)
+        LeaveWhatRuns("change next startup config", 0, pstLocal);
+    else if (bBuilds)
+        BuildOnStartupFile(pstLocal);
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the standby must get the base after the file
     // The choice counts, also when the file could not be protected.
     return CFG_OK;
@@ -249,7 +273,7 @@ void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     NoteChoice(uiVrID, false, pstLocal);
     if (uiVrID == 0)
-        CFG_UpdateBaseConfigPointID(0, "reset next startup config", 1, pstLocal);
+        LeaveWhatRuns("reset next startup config", 1, pstLocal);
 }
 
 // ---- Starts ---------------------------------------------------------------------------------------
@@ -259,15 +283,22 @@ void ExpectStartupFileOfProduct(const char *szName)
     Report(PLT_DmExpectStartup(szName), "ExpectStartup"); // the restore reads this when it opens the points
 }
 
+void LeaveWhatRan(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!PLT_DmArePointsVoid())
+        return;
+    ForgetHeldFiles(pstLocal);
+    DropStore(pstLocal);
+}
+
 void UpdatePointBaseOnStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (PLT_DmArePointsVoid())
-        DropVoidDatabases(pstLocal);
     Report(CMF_DBDiff_UpdateBaseID(0, uiFlowId, "Startup", pstLocal), "UpdateBaseID");
 }
 
 void SetPointsAside(const char *szReason, CFG_LOCAL_DATA *pstLocal)
 {
     Report(CMF_DBDiff_UpdateBaseID(0, 0, szReason, pstLocal), "UpdateBaseID");
+    LeaveWhatRan(pstLocal);
     Report(CMF_DBDiff_DeleteRedundantFile(0, 0, pstLocal), "SetPointsAside");
 }

@@ -1,8 +1,18 @@
-// The base of the configuration points: the flow identifier of the database on which the points build. Each point is a
-// commit since then, and the next start adds the points to that database. 0: the next start adds no points.
+// What the next start gives. The base of the configuration points tells it:
+//
+//   0      the configuration of the startup file, or nothing without one
+//   else   what runs: the database with that flow identifier, and the points, which are the commits since then. The
+//          database is the store (running_store.h), if there is one, and otherwise that of the startup file.
+//
+//   event                                                       base
+//   choice of a file with another configuration, or of none     0, together with the startup file's name
+//   choice of what runs                                         stays, or that of the chosen file
+//   somebody's commit                                           stays; for 0: a store is written
+//   save into the startup file                                  that of the file
+//   start that takes the startup file                           that of the file; for a text a store is written
 //
 // The base moves only after the files of the next start are in place, and old points are deleted only after the base
-// has moved. So files and points fit together whenever the power fails. Only these functions move the base.
+// has moved. So files and points fit together whenever the power fails.
 #pragma once
 #include "file/save/save.h"
 
@@ -32,27 +42,25 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
 bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal);
 // At the very end of a save: moves the base, and deletes the points that the saved database holds.
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
-// A section was merged into the text of the next startup file, so the database beside that text no longer belongs to
-// it. If points build on that database, this starts a save of a new one, and gives true. Until that save has renewed
-// the backup area, the old text there, the old database and the points hold every commit.
-bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 
-// Makes a file the next startup file, as an operator's choice: the next start gives the configuration of that file. If
-// the board runs that configuration, the points go on counting. They then hold later commits, and those that virtual
-// systems with files of their own have made since the file was saved.
-uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);
+// Makes a file the next startup file, as somebody's choice: the next start gives the configuration of that file, until
+// somebody commits. If that is what runs, the points go on counting. They hold the commits of virtual systems, too, whose
+// users have chosen nothing. bSaved: what runs has just been saved there, whatever was committed meanwhile.
+uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, bool bSaved,
+                               CFG_LOCAL_DATA *pstLocal);
 // The domain has no next startup file any more.
 void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
-// A batch is about to bring the startup files of the active board, and deletes the points of this board only at its
-// end. Until then the points are tied to the database of this board.
-void TiePointsToStartup(CFG_LOCAL_DATA *pstLocal);
-// At a start: whether the points are tied to another database than the loaded one. Then the power failed in a batch,
-// and the loaded database came from the other board.
-bool ArePointsForeign(CFG_LOCAL_DATA *pstLocal);
+// On the standby: the active board's base. The first is for the end of a batch; until then this board would start alone
+// with what it has run itself.
+uint32_t TakeBaseOfBatch(CFG_LOCAL_DATA *pstLocal);
+uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal);
 
 // The product names another startup file than the recorded one, and this start is about to take it.
 void ExpectStartupFileOfProduct(const char *szName);
+// The start has taken another configuration than what ran, if the base is 0. Called before the points are deleted, because
+// the base goes with them.
+void LeaveWhatRan(CFG_LOCAL_DATA *pstLocal);
 // The start has loaded the database with that flow identifier, and adds no points.
 void UpdatePointBaseOnStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 // The start has loaded no database. The old points fit no database that is saved later, so they are kept apart.

@@ -265,10 +265,10 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     if (bByBoard && CFG_GetNextStartupFile(stWho.uiLrID, stWho.uiVrID, szNext, pstLocal) == CFG_OK && *szNext)
         return CFG_OK; // somebody has chosen one since the board's save
     uint32_t uiCheckRet = CFG_OK;
-    if (uint32_t uiRet = CFG_UpdateDefaultStartupFile(stWho.uiLrID, stWho.uiVrID, szName, &uiCheckRet, pstLocal))
+    if (uint32_t uiRet =
+            SetNextStartupFile(stWho.uiLrID, stWho.uiVrID, szName,
+                               bByBoard || stRec.ucByOperation == CFG_STARTUP_BY_SAVE, uiCheckRet, pstLocal))
         return Fail(uiRet, "UpdateDefault");
-    if (bByBoard) // also when somebody has committed since
-        SetChoice(stWho.uiVrID, Choice::NONE, pstLocal);
 
     SettleAfterSet(stWho);
     const uint32_t uiRet = CFG_CreateActionRspMsg(pstReq, pstAtom, uiCheckRet, pstLocal, ppstRsp);

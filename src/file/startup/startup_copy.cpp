@@ -63,17 +63,15 @@ bool IsNextStartupPath(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG
 bool FindStartupDatabase(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     char szStartup[CFG_PATH_LEN] = "";
-    if (!FindNextStartupFile(szStartup, pstLocal))
-        return false;
+    return FindNextStartupFile(szStartup, pstLocal) && FindDatabaseOf(szStartup, szPath, pstLocal);
+}
+
+bool FindDatabaseOf(const char *szStartup, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
+{
     for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath})
         if (pfnPath(szPath, pstLocal) == CFG_OK && PLT_DbFits(szStartup, szPath))
             return true;
-    return FindDatabaseInStartupFile(szPath, pstLocal);
-}
-
-bool FindDatabaseInStartupFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
-{
-    return FindNextStartupFile(szPath, pstLocal) &&
+    return CopyText(szPath, szStartup) == CFG_OK &&
            (CFG_IsDatFile(szPath, pstLocal) || CFG_IsDbFile(szPath, pstLocal) ||
             CFG_IsDatStartupFileValid(szPath, pstLocal));
 }

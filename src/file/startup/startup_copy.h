@@ -10,11 +10,9 @@ bool IsNextStartupPath(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG
 
 // The database that the next start of the logical system loads; false when it has to replay a text.
 bool FindStartupDatabase(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
-// The startup file, if it holds a database of its own.
-bool FindDatabaseInStartupFile(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
-
-// Whether its startup file has a text, which a database can be saved for. A start refuses a damaged file, and the
-// database beside it, too.
+// The same for a file that is to become the startup file.
+bool FindDatabaseOf(const char *szStartup, char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
+// Whether its startup file has a text.
 bool HasNextStartText(CFG_LOCAL_DATA *pstLocal);
 
 // These two may run on the save thread. A copy that cannot be renewed is removed.

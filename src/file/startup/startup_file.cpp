@@ -329,6 +329,12 @@ uint32_t CFG_UpdateDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, const ch
 {
     if (!szName || !puiCheckRet || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "UpdateDefault");
+    return SetNextStartupFile(uiLrID, uiVrID, szName, false, *puiCheckRet, pstLocal);
+}
+
+uint32_t SetNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, bool bSaved, uint32_t &uiCheckRet,
+                            CFG_LOCAL_DATA *pstLocal)
+{
     if (!*szName)
         return Fail(CFG_ERR_PARA_INVALID, "UpdateDefault");
     const Domain stDomain{uiLrID, uiVrID, pstLocal};
@@ -344,12 +350,12 @@ uint32_t CFG_UpdateDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, const ch
         CMF_VerifyMimVersion(nullptr, szPath, nullptr, pstLocal->ThisCid) == CFG_ERR_INVLID_MIM_VER)
         return Fail(CFG_ERR_INVLID_MIM_VER, "DbVersion");
     const bool bKnown = HasRecord(stDomain, szName); // signing changes its check sum
-    if (uint32_t uiRet = CheckAndSign(stDomain, szName, szPath, puiCheckRet))
+    if (uint32_t uiRet = CheckAndSign(stDomain, szName, szPath, &uiCheckRet))
         return Fail(uiRet, "ChkHmac");
     if (!bKnown)
         if (uint32_t uiRet = CFG_InsertStartupFileRec(uiLrID, uiVrID, szName, CFG_CONFIG_ID_UNKNOWN, 0, pstLocal))
             return uiRet;
-    if (uint32_t uiRet = ChooseNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
+    if (uint32_t uiRet = ChooseNextStartupFile(uiLrID, uiVrID, szName, bSaved, pstLocal))
         return Fail(uiRet, "UpdateNext");
     CFG_UpdateExtraInfo2RdbOnSetStartup(uiLrID, uiVrID, szName, pstLocal);
     return CFG_OK;

@@ -51,3 +51,7 @@ CFG_ACTION_FN CFG_OnActionUpdateCurStartupEnv;
 uint32_t CFG_ReportManEventLog(uint16_t usSessionId, uint32_t uiOperation, uint32_t uiCode, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// As CFG_UpdateDefaultStartupFile. bSaved: what runs has just been saved into the file.
+uint32_t SetNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, bool bSaved, uint32_t &uiCheckRet,
+                            CFG_LOCAL_DATA *pstLocal);

@@ -111,7 +111,7 @@ uint32_t CFG_MsgLongTimeProcTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
     if (bActive) {
         CFG_CommitInterruptedSaveRestoreProc(pstLocal);
         CFG_UnsavedProc(pstLocal);
-        SaveWaitingCommits(pstLocal);
+        KeepMissedCommits(pstLocal);
     } else {
         RefillWhenThereIsRoom(pstLocal);
     }

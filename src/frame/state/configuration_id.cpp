@@ -6,6 +6,7 @@
 #include "backup/type/depository_type.h"
 #include "checkpoint/change_log.h"
 #include "file/save/own_save.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -253,6 +254,8 @@ uint32_t CFG_UpdateLrConfigIDAfterRestore(uint32_t uiBuildrun, CFG_LOCAL_DATA *p
 uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiBuildrun, uint32_t uiConfigId,
                                              CFG_LOCAL_DATA *pstLocal)
 {
+    if (!uiBuildrun && HasStore(pstLocal)) // the startup file is not what runs, and the numbers go on
+        return CFG_OK;
     CFG_CFGFILE_REC stRec{};
     if (uint32_t uiRet = CFG_GetCfgFileRecord(pstLocal->uiLrID, 0, pstLocal, szStartup, &stRec))
         return Fail(uiRet, "GetCfgFileRec");
@@ -261,7 +264,7 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     const bool bWithDatabase = CFG_IsDatFile(szStartup, pstLocal) ||
                                (CFG_IsZipFile(szStartup, pstLocal) && CFG_IsDatStartupFileValid(szPath, pstLocal));
     uint32_t uiBase = 0, uiLast = 0;
-    if (HasOnlyManagementNetwork(pstLocal) || (!uiBuildrun && IsStartedBesideFile(pstLocal)))
+    if (HasOnlyManagementNetwork(pstLocal))
         stRec.uiConfigID = CFG_CONFIG_ID_UNKNOWN; // the file has something else than what runs
     else if (uiBuildrun)
         stRec.uiConfigID = 1;

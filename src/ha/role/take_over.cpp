@@ -229,7 +229,7 @@ uint32_t CFG_SetConfigIdOnISSU(CFG_LOCAL_DATA *pstLocal)
     pstLocal->uiSyncDiffConfigID = 0;
     // A standby and a saved file take the number from the database's description.
     Report(CFG_UpdateDBPrivInfo(pstLocal->uiLrID, 0, FIRST, CFG_DB_NONE, pstLocal), "UpdateDBPriv");
-    RenumberHeldFiles(FIRST, pstLocal);
+    RenumberSavedFiles(FIRST, pstLocal);
     DEP_VsUserConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     DEP_VsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     DEP_VsLastLsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);

@@ -1,10 +1,12 @@
 #include "ha/smoothing/smoothing_action.h"
 
 #include <string>
+#include <utility>
 
 #include "debug/alarm/active_alarm.h"
 #include "file/inner_transaction.h"
 #include "file/save/own_save.h"
+#include "file/startup/running_store.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/atom_record.h"
@@ -39,49 +41,27 @@ struct KEPT_ACTION {
     uint32_t uiTransNo;
 };
 
-// ---- A replaced database: its action is answered when it is both saved and smoothed
-
-uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_REPLACEMENT &stNow = pstLocal->stHa.stReplacement;
-    if (stNow.bSaving || !stNow.bSmoothed)
-        return CFG_OK;
-    CFG_SMOOTH_RESULT stResult = stNow.stResult;
-    if (!stResult.uiRet)
-        stResult.uiRet = stNow.uiSaveRet;
-    stNow = {};
-    return CFG_ActionSmoothInnerEnd(pstLocal, &stResult);
-}
+// ---- A replaced database
 
 uint32_t ReplacementSmoothed(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_RESULT *pstResult)
 {
-    pstLocal->stHa.stReplacement.bSmoothed = true;
-    pstLocal->stHa.stReplacement.stResult = *pstResult;
-    return EndReplacement(pstLocal);
+    const CFG_REPLACEMENT stKept = std::exchange(pstLocal->stHa.stReplacement, {});
+    CFG_SMOOTH_RESULT stResult = *pstResult;
+    if (!stResult.uiRet)
+        stResult.uiRet = stKept.uiSaveRet;
+    return CFG_ActionSmoothInnerEnd(pstLocal, &stResult);
 }
 
-void ReplacementSaved(void *, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
-{
-    pstLocal->stHa.stReplacement.bSaving = false;
-    pstLocal->stHa.stReplacement.uiSaveRet = uiRet;
-    EndReplacement(pstLocal);
-}
-
-// Neither a backup event nor a configuration point tells of a replacement: the standby is filled
-// anew, and where commits outlast a restart it takes a save.
+// Neither a backup event nor a configuration point tells of a replacement: the standby is filled anew, and where commits
+// outlast a restart, so does this.
 void KeepReplacement(CFG_LOCAL_DATA *pstLocal)
 {
     PLT_HaRenewStandby();
-    CFG_REPLACEMENT &stNow = pstLocal->stHa.stReplacement = {};
-    char szStartup[256] = "";
-    if (!SavesEachCommit(pstLocal->stPolicy) || CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szStartup, pstLocal) ||
-        !*szStartup)
+    pstLocal->stHa.stReplacement = {};
+    if (!SavesEachCommit(pstLocal->stPolicy))
         return;
-    NoteCommitsToSave(pstLocal);
-    const CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_BEFORE_BATCH};
-    stNow.uiSaveRet =
-        Report(CFG_StartSaveMtnTransWithPrivate(&stRec, ReplacementSaved, nullptr, pstLocal), "ReplaceSave");
-    stNow.bSaving = !stNow.uiSaveRet;
+    NoteCommitBehindChoice(0, pstLocal);
+    pstLocal->stHa.stReplacement.uiSaveRet = WriteStore(pstLocal);
 }
 
 // ---- Actions that wait for a smoothing
@@ -297,7 +277,7 @@ uint32_t CFG_ActionSmoothReplaceDB(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
     // Nothing is replaced that the applications could not be told of.
-    if (pstLocal->stHa.stReplacement.bSaving || pstLocal->stBackupCb.BatchState != CFG_BATCH_END)
+    if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END)
         return Fail(CFG_ERR_SYSTEM_BUSY, "ReplaceRuns");
     if (IsUpgrading(pstLocal))
         return Fail(CFG_ERR_SYSTEM_ON_ISSU, "ReplaceOnIssu");

@@ -14,7 +14,9 @@
 #include "debug/trace/mass_log.h"
 #include "file/local_backup/local_backup.h"
 #include "file/save/automatic_save.h"
+#include "file/save/own_save.h"
 #include "file/startup/integrity.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_table.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
@@ -183,6 +185,8 @@ uint32_t CFG_IssuRollbacking(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_IssuInit(uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
     SetState(CFG_ISSU_NONE, 0, pstLocal);
+    if (SavesEachCommit(pstLocal->stPolicy) && ChoiceOf(0, pstLocal) != Choice::CHOSEN)
+        Report(ReplaceStore(pstLocal), "ReplaceStore"); // the upgrade has left no points, and numbers anew
     DEP_SetCanSaveConfigPointFlag(1, pstLocal);
     TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
     CFG_AutoSaveOnPromptPrimary(pstLocal);

@@ -8,6 +8,7 @@
 #include "file/local_backup/local_backup_file.h"
 #include "file/startup/point_base.h"
 #include "file/startup/restore_startup.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_mode.h"
 #include "frame/entry/construct.h"
@@ -202,6 +203,16 @@ bool HasLostCommits(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     return uiBase != 0 && uiLast > uiBase;
 }
 
+// Whoever can't take the store has lost what is in it. The points go with it, since they build on it.
+void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
+{
+    char szStore[CFG_PATH_LEN] = "";
+    if (!FindStore(szStore, pstLocal) || strcmp(szStore, stCtx.szRelDbPath) == 0)
+        return;
+    WarnOfDifferences(stCtx, CFG_ERR_FILE_INVALIDATA, "StoreUnused", "StartupDatabaseLost", pstLocal);
+    Report(CMF_DBDiff_UpdateBaseID(0, 0, "store unused", pstLocal), "UpdateBaseID");
+}
+
 // What was committed after the last save comes on top of a database. Any other start leaves the
 // applications with the databases of some other configuration.
 void BringUpToDate(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
@@ -228,6 +239,7 @@ void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         return;
     }
     ShareConfigPolicy(pstLocal);
+    GiveUpUnusedStore(stCtx, pstLocal);
     NoteWaitingFilesAtStartBegin(!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK ||
                                      PLT_DmArePointsVoid(),
                                  pstLocal);
@@ -294,7 +306,7 @@ uint32_t CFG_RestoreVRDBBegin(uint32_t uiLrID, uint32_t uiVrID, CFG_RESTORE_CTX 
     if (uint32_t uiRet = FillContext(*pstCtx, uiLrID, uiVrID, pstLocal))
         return Fail(uiRet, "RestoreVRDBBegin");
     if (SavesEachCommit(pstLocal->stPolicy))
-        CMF_DBDiff_Init(uiVrID, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
+        PrepareStore(pstLocal);
     pstCtx->pstVrCb->LsStartupFile[0] = pstCtx->pstVrCb->VsMMBFirstStartupFile[0] = '\0';
     CFG_InitVsRecoverInfo(uiLrID, uiVrID, pstLocal);
     pstLocal->CurrStartupPolicy = CFG_STARTUP_SMALLSYS_NORMAL;
@@ -327,7 +339,10 @@ uint32_t CFG_RestoreVRDBExec(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
         if (uiRet != CFG_ERR_INVLID_MIM_VER) // the upgrade's database is for other software
             return uiRet;
     }
-    return RunChain(*pstCtx, CFG_PreProcRestorePolicy(0, pstLocal), uiRet, pstLocal);
+    const uint32_t uiFirst = CFG_PreProcRestorePolicy(0, pstLocal);
+    if (uiFirst == 0 && RestoreWhatRan(*pstCtx, pstLocal) == CFG_OK)
+        return CFG_OK;
+    return RunChain(*pstCtx, uiFirst, uiRet, pstLocal);
 }
 
 CFG_RESTORE_SOURCE CFG_RestoreVRDBExecFuncGetNext(uint32_t *puiPriority, CFG_LOCAL_DATA *)

@@ -1,11 +1,13 @@
 #include "restore/source/database_source.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "backup/tell_standby.h"
 #include "debug/system_box.h"
 #include "file/configuration_file.h"
 #include "file/startup/integrity.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
@@ -219,6 +221,26 @@ uint32_t CFG_RestoreVRDBFromRelDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLo
     CFG_RestoreStartup2PeerHome(pstCtx->uiLrID, pstCtx->uiVrID, szUsed, pstCtx, pstLocal);
     SetRestored(*pstCtx, CFG_RESTORE_FROM_RELDB, pstCtx->szRelDbPath, pstLocal);
     KeepStartupDatabase(pstLocal);
+    return CFG_OK;
+}
+
+uint32_t RestoreWhatRan(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    if (!FindStore(szPath, pstLocal) || CMF_VerifyMimVersion(nullptr, szPath, nullptr, 0))
+        return CFG_ERR_FILE_IS_NOT_EXIST;
+    if (uint32_t uiRet = CFG_CheckConfigDatHmac4Restore(stCtx.uiVrID, szPath, pstLocal))
+        return Fail(uiRet, "StoreHmac");
+    if (IsTextStartup(stCtx) && WantsText(CFG_GetPdtRestoreTypeWhenJudgeRelDB, stCtx, pstLocal))
+        return CFG_ERR_FILE_INVALIDATA;
+    ForgetStart(*stCtx.pstVrCb);
+    const uint16_t usOfFile = std::exchange(stCtx.usStartupType, CFG_STARTUP_TYPE_FILE);
+    if (uint32_t uiRet = Load(stCtx, szPath, pstLocal)) {
+        stCtx.usStartupType = usOfFile;
+        return Fail(uiRet, "LoadStore");
+    }
+    CopyText(stCtx.szRelDbPath, szPath);
+    SetRestored(stCtx, CFG_RESTORE_FROM_RELDB, szPath, pstLocal);
     return CFG_OK;
 }
 

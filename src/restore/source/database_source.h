@@ -62,3 +62,6 @@ void CFG_SetNextCfgInfoToPdt(const char *szText); // environment variable CFG_FI
 
 // The database, named so in the log, can't be the source. The text that belongs to it may still be good.
 uint32_t SetFailed(CFG_RESTORE_CTX &stCtx, uint32_t uiRet, const char *szWhat, const char *szFile);
+
+// What ran until the board ended, from the store, when the next start was to go on with that.
+uint32_t RestoreWhatRan(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal);

@@ -1,0 +1,152 @@
+#include "file/startup/running_store.h"
+
+#include "backup/tell_standby.h"
+#include "file/configuration_file.h"
+#include "file/extra_info.h"
+#include "file/save/save_admission.h"
+#include "file/startup/point_base.h"
+#include "frame/failure.h"
+#include "frame/state/local_data.h"
+#include "platform/depository/configuration_file.h"
+#include "platform/helpers/chosen_start.h"
+#include "platform/helpers/comparison.h"
+#include "platform/system/protected_file.h"
+#include "restore/dcn.h"
+
+namespace
+{
+
+constexpr char STORE[] = "data/box/running.dat";
+constexpr char NEW[] = "data/box/running.new";     // not whole yet
+constexpr char ALONE[] = "data/box/running.alone"; // takes the place of the store, and of all points
+
+uint32_t PathOf(const char *szName, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_GetAbsolutPathName(szName, szPath, pstLocal);
+}
+
+// A database without a code is one that no points build on.
+void GiveCode(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiFlowId = 0, uiCode = 0;
+    if (CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiFlowId, &uiCode, pstLocal) == CFG_OK && !uiCode)
+        Report(CFG_SetDBPrivInfo(pstLocal->uiLrID, 0, uiFlowId, CFG_RDB_GetMagicCode(), pstLocal), "SetDBPrivInfo");
+}
+
+// Puts what runs under that name.
+uint32_t Write(const char *szName, uint32_t &uiFlowId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szNew[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    uint32_t uiCode = 0;
+    if (RunsProtected(pstLocal)) // with the management network alone, and everything is to come back
+        return CFG_INFO_DCN_PROTECTED;
+    GiveCode(pstLocal);
+    uint32_t uiRet = PathOf(NEW, szNew, pstLocal);
+    if (!uiRet)
+        uiRet = PathOf(szName, szPath, pstLocal);
+    if (!uiRet)
+        uiRet = WriteRunningDatabase(szNew);
+    if (!uiRet)
+        uiRet = CFG_GetVerifyInfoFromFile(szNew, &uiFlowId, &uiCode, pstLocal);
+    return uiRet ? uiRet : PLT_MoveOver(szNew, szPath);
+}
+
+uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
+{
+    char szAlone[CFG_PATH_LEN] = "", szStore[CFG_PATH_LEN] = "";
+    uint32_t uiFlowId = 0, uiCode = 0;
+    if (PathOf(ALONE, szAlone, pstLocal) || PathOf(STORE, szStore, pstLocal) || !KEL_VFS_IsFileExist(szAlone))
+        return CFG_OK;
+    uint32_t uiRet = CFG_GetVerifyInfoFromFile(szAlone, &uiFlowId, &uiCode, pstLocal);
+    if (!uiRet)
+        uiRet = CMF_DBDiff_DeleteAll(0, "another store", pstLocal);
+    if (!uiRet)
+        uiRet = CFG_UpdateBaseConfigPointID(uiFlowId, "another store", 0, pstLocal);
+    return uiRet ? uiRet : PLT_MoveOver(szAlone, szStore);
+}
+
+// Older software saved the database of its points beside a text that somebody had chosen. Such a database holds more than
+// the text. After the choice of another file it counted no longer.
+void TakeStoreOfOlderSoftware(CFG_LOCAL_DATA *pstLocal)
+{
+    char szStartup[CFG_PATH_LEN] = "", szStore[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, 0, szStartup, pstLocal);
+    for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath}) {
+        if (pfnPath(szPath, pstLocal) || !PLT_IsDbSavedAlone(szPath))
+            continue;
+        if (!PLT_DmArePointsVoid() && !HasStore(pstLocal) && PLT_DbFits(szStartup, szPath) &&
+            PathOf(STORE, szStore, pstLocal) == CFG_OK && Report(PLT_CopyOver(szPath, szStore), "TakeOldStore"))
+            return;
+        Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropOldStore");
+    }
+}
+
+} // namespace
+
+uint32_t WriteRunningDatabase(const char *szPath)
+{
+    uint32_t uiDbId = CFG_DB_NONE;
+    uint32_t uiRet = CFG_GetRDBID(OwnLogicalSystem(), 0, &uiDbId, nullptr);
+    if (!uiRet)
+        uiRet = MIM_LIB_IdxSaveToDB(CFG_DB_NONE, uiDbId, nullptr);
+    if (!uiRet)
+        uiRet = CMF_TPC_BkpPhy(uiDbId, szPath);
+    DEP_HMAC_RES stCheck{};
+    if (!uiRet)
+        DEP_RefreshHmac2ConfigDatFile(szPath, &stCheck);
+    DEP_ClearHmacRecalRes(&stCheck);
+    return uiRet;
+}
+
+uint32_t WriteStore(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiFlowId = 0;
+    if (uint32_t uiRet = Write(STORE, uiFlowId, pstLocal))
+        return Fail(uiRet, "WriteStore");
+    return CFG_UpdateBaseConfigPointID(uiFlowId, "store", 0, pstLocal);
+}
+
+void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal)
+{
+    uint8_t aucPara[16]{};
+    TellStandby(CFG_BAKEVT_CONFIG_POINT, aucPara, pstLocal);
+}
+
+uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiFlowId = 0;
+    if (uint32_t uiRet = Write(ALONE, uiFlowId, pstLocal))
+        return Fail(uiRet, "ReplaceStore");
+    return Report(EndReplacement(pstLocal), "EndReplacement");
+}
+
+uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bNeeded = SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() &&
+                         !PLT_DmArePointsVoid() && !HasStore(pstLocal);
+    return bNeeded ? WriteStore(pstLocal) : CFG_OK;
+}
+
+bool FindStore(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
+{
+    return SavesEachCommit(pstLocal->stPolicy) && !PLT_DmArePointsVoid() && PathOf(STORE, szPath, pstLocal) == CFG_OK &&
+           KEL_VFS_IsFileExist(szPath);
+}
+
+bool HasStore(CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    return FindStore(szPath, pstLocal);
+}
+
+void DropStore(CFG_LOCAL_DATA *pstLocal)
+{
+    if (char szPath[CFG_PATH_LEN] = ""; PathOf(STORE, szPath, pstLocal) == CFG_OK)
+        Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropStore");
+}
+
+void PrepareStore(CFG_LOCAL_DATA *pstLocal)
+{
+    Report(EndReplacement(pstLocal), "EndReplacement");
+    TakeStoreOfOlderSoftware(pstLocal);
+}

@@ -1,0 +1,35 @@
+// The store: a database of what runs, on which the configuration points build where that is not the database of the
+// startup file. A start that goes on with what runs takes the store first, whatever startup file there is.
+//
+//   it is written                                         it goes, before the points that it needs
+//   somebody commits behind the choice of another file    a save into the startup file
+//   a start has replayed a text                           the startup file is what was saved last, and is chosen
+//   a commit has found no room for its point              a start that takes another configuration
+//   there are too many points
+//   the startup file is about to change under them
+//
+// Writing takes some milliseconds, so nobody waits for a save. See point_base.h for what the next start gives.
+#pragma once
+#include "cfg.h"
+
+// Writes the running database to a file, with its indexes and its code.
+uint32_t WriteRunningDatabase(const char *szPath);
+
+// The points build on what runs from now on, and those that the store holds are deleted.
+uint32_t WriteStore(CFG_LOCAL_DATA *pstLocal);
+// The standby writes its own. A commit brings this news along.
+void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal);
+// The same where the points are of another configuration, as at the end of a fill or of an upgrade, which numbers
+// anew. Whenever the power fails, either the old store counts with all its points, or the new one without any.
+uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal);
+// Before the startup file changes: the points may build on its database.
+uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal);
+
+// Whether the next start takes the store.
+bool FindStore(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
+bool HasStore(CFG_LOCAL_DATA *pstLocal);
+void DropStore(CFG_LOCAL_DATA *pstLocal);
+
+// At a start, before anything is restored: ends a replacement that was cut off, and takes over what older software has
+// kept beside somebody's text.
+void PrepareStore(CFG_LOCAL_DATA *pstLocal);
