@@ -28,6 +28,7 @@
 #include "platform/system/place.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 
 namespace board
@@ -723,7 +724,13 @@ Task<uint32_t> Console::Startup(std::string text)
     Reply reply = co_await session.SetStartup(name);
     if (reply.result == DEP_HMAC_NONE) // it is chosen, and has an integrity code now
         reply.result = 0;
-    if (!reply.result)
+    const uint32_t mine = VsOf(session.Id());
+    if (!reply.result && mine && IsFileHeld(mine, nullptr, g_pstCfgThis) == HeldFile::TO_REPLAY)
+        Print(
+            "The next start gives the configuration of %s. After a commit it gives the running configuration instead; "
+            "the file stays as it is.\n",
+            name.c_str());
+    else if (!reply.result)
         Write(NoteOnChoice());
     co_return co_await Show(reply);
 }
