@@ -336,7 +336,7 @@ TEST_F(Version, OneThatWouldLoseSomethingIsRefused)
         {{"3 descr", "3 descr str:5"}},
         {{"3 descr", "3 descr u32"}},
         {{"4 speed", "4 speed u8"}},
-        {{"2 mtu", "2 mtu u32 default=1500 max=1850"}},
+        {{"2 mtu", "2 mtu u32 default=1500 max=1850"}, {"row port 1=port1", "row port 1=port1 2=1800"}},
         {{"class 0x07F01F04", "class 0x07F01F14 sensor develop"}},
     };
     for (const ModelChanges &loss : losses)
