@@ -345,7 +345,10 @@ private:
         if (person.request->IsDue() || !person.IsDone())
             return;
         outcome.isRefused[&person - people] = person.IsRefused();
-        outcome.seen[person.name + "'s answer"] = person.IsRefused() ? "refused" : "done";
+        // Whose session ends with his system does not learn what has become of his request.
+        const std::string &said = person.seat.said;
+        if (said.find("has ended this session") == said.npos && said.find("has been deleted") == said.npos)
+            outcome.seen[person.name + "'s answer"] = person.IsRefused() ? "refused" : "done";
         std::cout << "   " << person.name
                   << " hears: " << (person.answer ? std::to_string(person.answer->Value()) : person.seat.said)
                   << std::endl;
@@ -566,7 +569,8 @@ private:
                 text += "\n   " + what + ":" + lines;
         };
         for (const auto &[what, was] : expected.seen)
-            Compare(what, was, now.seen.at(what));
+            if (const auto is = now.seen.find(what); is != now.seen.end())
+                Compare(what, was, is->second);
         for (const auto &[name, is] : now.files) // what a refused save has written does no harm
             if (const auto was = expected.files.find(name); was != expected.files.end() || !isAlone)
                 Compare(name, was == expected.files.end() ? "" : was->second, is);
@@ -588,12 +592,6 @@ bool MakesSense(const Sequence &sequence)
     if (sequence.size() != 3)
         return sequence.size() == 2;
     const Request *one = Find(sequence[1]), *two = Find(sequence[2]);
-    const auto ChangesNextStart =
-        [](const std::string &name) { // some of these still lose what is committed beside them
-            return name == "due" || name.find("save") != name.npos || name.find("choose") != name.npos;
-        };
-    if (!getenv("SEQUENCES") && (ChangesNextStart(one->name) || ChangesNextStart(two->name)))
-        return false;
     return one <= two && !one->IsDue() && two->IsDue() == sequence[0].starts_with("saving") &&
            !(one->name.ends_with("trial") && two->goesOn);
 }
@@ -607,7 +605,10 @@ World OverlapsWorld()
         .beginnings = {"cfg", "older", "dat", "trial", "saving", "savingolder"}, .steps = {}, .makesSense = MakesSense};
     world.triesSingles = false;
     world.pairs = 30;
-    world.again = {"cfg commit edit", "cfg forget forget"};
+    world.again = {
+        "cfg commit save",           "cfg commit edit",           "cfg forget forget",
+        "older commit save:new.dat", "older red.commit save:all", "older choose:main label",
+    };
     for (const Request &request : REQUESTS)
         world.steps.push_back(request.name);
     world.prepare = [](const std::string &kind, const std::string &folder) { Life().Prepare(kind, folder); };
