@@ -136,6 +136,11 @@ void CFG_DeleteCommitContext(void *pvCommit, CFG_LOCAL_DATA *pstLocal)
     CFG_ClearCDBInfo(usSessionId, pstLocal);
     if (pstCommit->uiFlowId && !pstCommit->uiStored)
         ForgetChange(usSessionId, pstCommit->uiFlowId, pstLocal);
+    if (pstCommit->uiTold && !pstCommit->uiStored) {
+        CFG_WAIT_MSG_BUF stEnded{};
+        stEnded.usSessionId = usSessionId;
+        Report(CFG_SendStopCommitReq2ADM(&stEnded, pstLocal), "StopCommit");
+    }
 
     FreeBlock(pstCommit->pucInfoBlock);
     if (pstCommit->pstEditRsp)
@@ -242,6 +247,7 @@ uint32_t CFG_SendEffectReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pst
     if (!pstCommit || !pstCommit->pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitInfo");
     CFG_InitBeginAdmEffectTime(pstCommit, pstLocal);
+    pstCommit->uiTold = 1;
     uint8_t aucValue[4] = {pstCommit->pstInfo->ucKindMode};
     return SendToAdm(pstContext, CFG_CFGI_COMMIT, CFG_BLOCK_COMMIT, aucValue, sizeof(aucValue), pstLocal);
 }

@@ -119,6 +119,7 @@ uint32_t CFG_ParseEffectResult(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, ui
         return CFG_OK;
     case CFG_ERR_ROLLBACK_SUCCESS:
     case CFG_ERR_ROLLBACK_FAILED:
+        pstCommit->uiTold = uiResult == CFG_ERR_ROLLBACK_FAILED;
         Report(CFG_DealWithRollbcak(pstMsg, pstContext, uiResult, pstLocal), "WithRollbcak");
         return CFG_OK;
     case CFG_ERR_COMMIT_APP_FAILED:
@@ -258,6 +259,31 @@ uint32_t CFG_CommitTerRspFromECMOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
         return CFG_ERR_COMPMSG_UNKNOWN;
     CFG_GetCommitAfterTime(pstCommit, pstLocal);
     return FinishWithBackup(stWoken, std::exchange(pstCommit->pstCommitAfter, nullptr));
+}
+
+bool IsStoredWithoutAnswer(const CFG_WAIT_MSG_BUF &stContext)
+{
+    uint32_t uiCdbId = CFG_DB_NONE, uiRdbId = CFG_DB_NONE;
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stContext.usSessionId);
+    return CommitContext(&stContext) && pstSession && pstSession->usState == CFG_SESSION_STATE_COMMIT_PERSISTENT &&
+           !DEP_SessionGetDBID(stContext.usSessionId, &uiCdbId, &uiRdbId) && uiCdbId == CFG_DB_NONE;
+}
+
+uint32_t GoOnWithoutAnswer(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    Msg answer(CFG_MsgAlloc(&pstLocal->uiDbmsCid, pstContext->uiTransNo, CFG_INTF_SMP, CFG_SUBINTF_CFG, 0));
+    if (!answer)
+        return Fail(CFG_ERR_MALLOC_FAILED, "MsgAlloc");
+    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(answer.get());
+    stHead.ucMsgType = CFG_CFGI_COMMIT;
+    stHead.usSessionId = pstContext->usSessionId;
+    stHead.uiSenderId = pstLocal->uiDbmsCid;
+    stHead.usTransType = CFG_MSGTRANS_TYPE_TER_RSP;
+    Report(CFG_AdjustMsgTimeout(pstContext, CFG_COMMIT_WAIT_MS, pstLocal), "AdjustTmr4Commit");
+    const uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);
+    DMS_MSG *pstRsp = nullptr;
+    const uint32_t uiRet = CFG_CommitTerRspEntryOnPersistent(answer.get(), pstLocal, &pstRsp);
+    return pstRsp ? SendCommitRsp(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal) : uiRet;
 }
 
 uint32_t EndWithoutCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)

@@ -49,5 +49,9 @@ uint32_t CFG_CommitCDBBakCB_Construct(CFG_COMMIT_CDB_BAK_CB **ppstHandle, const 
 uint32_t CFG_NotifyECMRunCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 // The ECM has not answered: the commit, in force already, ends without its work.
 uint32_t EndWithoutCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
+// Whether the DBMS has made the candidate the running configuration, and only its answer is missing. Then the commit
+// goes on as if that had come, without a checkpoint.
+bool IsStoredWithoutAnswer(const CFG_WAIT_MSG_BUF &stContext);
+uint32_t GoOnWithoutAnswer(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -292,7 +292,7 @@ void CFG_UpdateCommitRetCode(uint32_t *puiResult)
         CFG_DEBUG("file=[%s] line=[%d]  \r\n", __FILE__, __LINE__);
         return;
     }
-    if (*puiResult && *puiResult != CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+    if (*puiResult && *puiResult != CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE && *puiResult != CFG_ERR_FILE_WRITE_FAIL)
         *puiResult = CFG_ERR_EFFECT_WITH_ERR;
 }
 

@@ -170,6 +170,10 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
         *puiHandled = 1; // it is in force, and says so when its last step is over
         return pstCommit->pstCommitAfter ? EndWithoutCommitAfter(pstContext, pstLocal) : CFG_OK;
     }
+    if (pstCommit && IsStoredWithoutAnswer(*pstContext)) {
+        *puiHandled = 1;
+        return GoOnWithoutAnswer(pstContext, pstLocal);
+    }
     ReleaseCommit(usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal);
     const bool bCopying = AbandonBackup(pstContext, pstLocal);
     if (pstCommit && (bCopying || CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY)))

@@ -161,7 +161,7 @@ private:
             {CFG_CFGI_GET_CFGFILE, &Adm::GiveFile}, {CFG_CFGI_SAVE_APPDB, &Adm::KeepFiles},
             {CFG_CFGI_SMOOTH, &Adm::Smooth},        {CFG_CFGI_LOC_VERIFY, &Adm::Verified},
             {CFG_CFGI_ISSU, &Adm::Agree},           {CFG_CFGI_ACTION, &Adm::CopyFiles},
-            {CFG_CFGI_SAVE, &Adm::TakeFiles},
+            {CFG_CFGI_SAVE, &Adm::TakeFiles},       {CFG_CFGI_STOP_COMMIT, &Adm::Stop},
         };
         Serve(TABLE, message);
     }
@@ -178,6 +178,7 @@ private:
     Task<uint32_t> Distribute(Message request)
     {
         const uint16_t session = CMF_GetSessionID(request.get());
+        const uint32_t number = distributed[session] = ++lastNumber;
         std::vector<Change> changes = ChangesOf(session), taken;
         std::vector<CFG_CFGI_RESULT> failures;
         if (const auto replaced = FindReplacement(changes); replaced != changes.end()) {
@@ -195,6 +196,10 @@ private:
             const auto end = Together(at, changes.end());
             bool isRefused = false;
             const Reply reply = co_await Deliver({at, end}, *request);
+            if (distributed[session] != number) { // given up meanwhile
+                smoother.Doubt();
+                co_return CFG_ERR_MSG_PROC_TIME_OUT;
+            }
             for (uint32_t failure : ResultsOf(reply, end - at)) {
                 if (!failure) {
                     taken.push_back(std::move(*at++));
@@ -217,6 +222,15 @@ private:
                 answer.Add(CFG_BLOCK_RESULT, BytesOf(failure));
         answer.Send();
         co_return result;
+    }
+
+    // A commit has ended behind its effect, and is not in force.
+    void Stop(const DMS_MSG &message)
+    {
+        distributed.erase(CMF_GetSessionID(&message));
+        if (!views->Fill(Running()).empty())
+            jobs.Start(TellToRead());
+        smoother.Doubt();
     }
 
     Task<uint32_t> TakeBack(std::vector<Change> changes, const DMS_MSG &request)
@@ -460,7 +474,9 @@ private:
                        }}};
     DatabaseCopier copier{*this};
     std::shared_ptr<Views> views = Views::OfBoard();
-    std::atomic<bool> isCalled = false; // Follow
+    std::atomic<bool> isCalled = false;       // Follow
+    std::map<uint16_t, uint32_t> distributed; // by session, the number of its last commit unless that was stopped
+    uint32_t lastNumber = 0;
     Jobs jobs;
 };
 

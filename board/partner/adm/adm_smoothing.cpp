@@ -196,6 +196,26 @@ void Smoother::Verified(const DMS_MSG &notice)
     const auto location = Number<uint32_t>(block);
     if (location != LOC_GetLocationID() || Number<uint64_t>(block, sizeof location) == VerificationCode(location))
         return;
+    SmoothLocation();
+}
+
+void Smoother::Doubt()
+{
+    comparing = Compare();
+}
+
+// A smoothing keeps commits out, so it does not begin before the application answers. One that has died asks for its
+// objects when it is back.
+Task<uint32_t> Smoother::Compare()
+{
+    const uint32_t result = co_await Step(APP_COMPARE, CodeOfObjects(Running().db));
+    if (result == APP_DIFFERS)
+        SmoothLocation();
+    co_return result;
+}
+
+void Smoother::SmoothLocation()
+{
     SetLocation(CFG_LOCATION_RETURNED, false);
     if (watching.Done())
         watching = WatchLocation();

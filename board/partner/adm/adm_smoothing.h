@@ -25,6 +25,8 @@ public:
     void Smooth(const DMS_MSG &request);
     // The component passes on the code with which an application has started.
     void Verified(const DMS_MSG &notice);
+    // The application has been told of changes that have not come into force: it is compared with what runs.
+    void Doubt();
     // The component starts, or takes over.
     void Resume();
     // To an application that has been told all of its objects.
@@ -42,6 +44,8 @@ private:
     Task<uint32_t> Step(SmoothingStep step, uint64_t code = 0);
     Message StepMessage(SmoothingStep step, uint64_t code = 0);
     void Report(const DMS_MSG &request, uint8_t phase, uint32_t progress, uint32_t result);
+    Task<uint32_t> Compare();
+    void SmoothLocation();
     Task<uint32_t> WatchLocation();
     Task<uint32_t> SmoothAgain();
 
@@ -50,7 +54,7 @@ private:
     Ticker ticker;
     bool mends = false;
     std::map<std::pair<uint16_t, uint32_t>, Run> runs; // by session and transaction number
-    Task<uint32_t> watching, resuming;
+    Task<uint32_t> watching, resuming, comparing;
 };
 
 } // namespace board

@@ -279,6 +279,8 @@ private:
         if (names.size() > 1)
             files.push_back(checkpoints.Write(running, names.front()));
         uint32_t result = PLT_DmPersist(CMF_GetSessionID(&message));
+        if (result == PLT_ERR_SYSTEM) // nothing else is asked of the system here
+            result = CFG_ERR_FILE_WRITE_FAIL;
         Writer answer = Answer(message, result);
         if (!result && !names.empty())
             files.push_back(checkpoints.Write(running, names.back()));
