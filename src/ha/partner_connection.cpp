@@ -17,6 +17,7 @@
 #include "ha/partner.h"
 #include "ha/role/self_failure.h"
 #include "ha/role/start_work.h"
+#include "query/application/data_request.h"
 #include "rdm/partner.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/buildrun.h"
@@ -335,8 +336,10 @@ uint32_t CFG_DbmsCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
     return NoteConnected(pstLocal->DbmsState, "[CFG_FSM]Dbms is already cocket connnected.", DBMS_CONNECTED);
 }
 
-uint32_t CFG_AdmCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_AdmCocketConnectProc(uint32_t uiAdmCid, uint16_t, CFG_LOCAL_DATA *pstLocal)
 {
+    if (pstLocal->AdmState >= CFG_PARTNER_CONNECTED)
+        EndRequestsAtAdm(uiAdmCid, pstLocal);
     return NoteConnected(pstLocal->AdmState, "[CFG_FSM]Adm is already cocket connnected.", ADM_CONNECTED);
 }
 

@@ -14,6 +14,7 @@
 #include "board/partner/asker.h"
 #include "board/partner/measure.h"
 #include "board/partner/partners.h"
+#include "frame/entry/component_machine.h"
 #include "frame/message/application_message.h"
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
@@ -147,6 +148,8 @@ public:
             PLT_StoreWatch([](void *self) { static_cast<Adm *>(self)->OnStoreChange(); }, this);
         else
             Reconnect();
+        if (!board && g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY)
+            smoother.CallApplication();
     }
     ~Adm() override { PLT_StoreWatch(nullptr, nullptr); }
 

@@ -234,10 +234,17 @@ Task<uint32_t> Smoother::WatchLocation()
     }
 }
 
-void Smoother::Resume()
+void Smoother::CallApplication()
 {
+    if (!IsActive()) // the other board's application has the same name, and would be taken for one that asks anew
+        return;
     if (Message notice = StepMessage(APP_FETCH))
         CMF_SndMsg(APPLICATION, notice.release());
+}
+
+void Smoother::Resume()
+{
+    CallApplication();
     runs.clear(); // they were asked for by a component that is no more
     mends = false;
     if (IsActive() && CFG_AutoSmoothDoing(g_pstCfgThis) && resuming.Done())

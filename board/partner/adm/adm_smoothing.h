@@ -27,6 +27,8 @@ public:
     void Verified(const DMS_MSG &notice);
     // The application has been told of changes that have not come into force: it is compared with what runs.
     void Doubt();
+    // The application is to ask for its objects: another ADM may have been about to tell them.
+    void CallApplication();
     // The component starts, or takes over.
     void Resume();
     // To an application that has been told all of its objects.

@@ -1,9 +1,12 @@
 #include "query/application/data_request.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "frame/entry/component_machine.h"
+#include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/queue/message_context.h"
@@ -45,6 +48,38 @@ struct Job {
 void EndSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSysTemp");
+}
+
+// A request leaves the ADM, answered or not.
+void GiveBack(const CFG_WAIT_MSG_BUF &stContext, CFG_UNLOCK_MODE enMode, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    const uint16_t usSessionId = stContext.usSessionId;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        Fail(uiRet, "GetDomainID");
+    else
+        Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, enMode, pstLocal), "UnlockAppData");
+    EndSession(usSessionId, pstLocal);
+    if (pstLocal->stQuery.AppdataProcNum)
+        --pstLocal->stQuery.AppdataProcNum;
+}
+
+template <class Condition> void EndRequests(uint32_t uiLrID, Condition isMeant, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueID = CFG_QUEUE_NONE;
+    if (CFG_GetAppQueueID(uiLrID, 0, pstLocal, &usQueueID) || CFG_CheckValidQueue(usQueueID, pstLocal))
+        return;
+    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueID].stMsgList))
+        if ((stContext.usMsgType == CFG_APPCFGI_REQUEST_APPDATA || stContext.usMsgType == CFG_APPCFGI_GET_CFGFILE) &&
+            stContext.usSessionId != CFG_SESSION_NONE && isMeant(stContext))
+            CFG_ExecAppcfgiMsgWaitTimeOutProc(&stContext, usQueueID, pstLocal);
+}
+
+// What the application wants, behind the head.
+std::string_view WishOf(const DMS_MSG *pstReq)
+{
+    const uint32_t uiLen = CFG_CommMsgLenGet(pstReq);
+    return {reinterpret_cast<const char *>(pstReq) + APP_HEAD, uiLen > APP_HEAD ? uiLen - APP_HEAD : 0};
 }
 
 // The lock, for a session of the request's own. CFG_ERR_SYSTEM_LOCKED: the request waits for it.
@@ -123,6 +158,7 @@ uint32_t Admit(DMS_MSG *pstReq, uint32_t *puiLrID, bool *pbDrop, CFG_LOCAL_DATA 
         CFG_DEBUG("Receive the request for application's data, but it's a resend message.\r\n");
         return CFG_OK;
     }
+    EndOlderRequests(pstReq, stApp.uiLsId, pstLocal);
     if (pstLocal->stQuery.AppdataProcNum >= pstLocal->stQuery.AppdataProcMaxNum) {
         CFG_DEBUG("Now adm is busy in proc appdata.\r\n");
         *pbDrop = false;
@@ -151,6 +187,25 @@ uint32_t CreateAnswer(const DMS_MSG *pstReq, CFG_APPDATA_REQ stBody, uint32_t ui
 }
 
 } // namespace
+
+void EndOlderRequests(const DMS_MSG *pstReq, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
+{
+    EndRequests(
+        uiLrID,
+        [&](const CFG_WAIT_MSG_BUF &stOlder) {
+            return stOlder.usMsgType == pstReq->ucMsgType && stOlder.uiTransNo != MsgTransNo(pstReq) &&
+                   CFG_CommMsgSendIdGet(stOlder.pMsg) == CFG_CommMsgSendIdGet(pstReq) &&
+                   WishOf(stOlder.pMsg) == WishOf(pstReq);
+        },
+        pstLocal);
+}
+
+void EndRequestsAtAdm(uint32_t uiAdmCid, CFG_LOCAL_DATA *pstLocal)
+{
+    EndRequests(
+        pstLocal->uiLrID, [&](const CFG_WAIT_MSG_BUF &stRequest) { return stRequest.stWaitPara.ullPara == uiAdmCid; },
+        pstLocal);
+}
 
 uint32_t CFG_MsgRequestAppDataReqProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
@@ -201,8 +256,6 @@ uint32_t CFG_MsgRequestAppDataRspProc(DMS_MSG *pstAdmRsp, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_RequestAppDataTerRsp(DMS_MSG *pstAdmRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
     CFG_DEBUG("CFG INFO: CFG_RequestAppDataTerRsp\r\n");
-    if (pstLocal->stQuery.AppdataProcNum)
-        --pstLocal->stQuery.AppdataProcNum;
     uint16_t usQueueID = CFG_QUEUE_NONE;
     uint32_t uiLrID = 0, uiVrID = 0;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
@@ -212,14 +265,12 @@ uint32_t CFG_RequestAppDataTerRsp(DMS_MSG *pstAdmRsp, CFG_LOCAL_DATA *pstLocal, 
         uiRet = CFG_ERR_MSG_CONTEXT_NOT_EXSIT;
     if (uiRet)
         return Fail(uiRet, "GetMsgContext");
-    const uint16_t usSessionId = pstContext->usSessionId;
-    CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_DELETING, pstLocal);
-    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "UnlockAppData");
+    CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_DELETING, pstLocal);
     if (uint32_t uiResult = MsgField<CFG_APPDATA_REQ>(pstAdmRsp, CFGI_HEAD).uiResult)
         Fail(uiResult, "CFGReqDatRspErr");
     uiRet = CFG_SendReqAppdataRsp2Appcfg(pstContext, pstAdmRsp, pstLocal);
+    GiveBack(*pstContext, CFG_UNLOCK_PLAIN, pstLocal);
     Report(CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal), "DeleteMsgFrom");
-    EndSession(usSessionId, pstLocal);
     return uiRet ? Fail(uiRet, "CFGReqDatRspFail") : CFG_OK;
 }
 
@@ -227,15 +278,8 @@ uint32_t CFG_RequestAppDataMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCA
 {
     if (!pstContext || !pstContext->pMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "AppDataTimeout");
-    if (pstContext->stWaitPara.ullPara) { // else it has only waited for the lock, and holds nothing
-        uint32_t uiLrID = 0, uiVrID = 0;
-        const uint16_t usSessionId = pstContext->usSessionId;
-        if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
-            Fail(uiRet, "GetDomainID");
-        else if ((uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal)))
-            Fail(uiRet, "CFG_UnLock");
-        Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSys");
-    }
+    if (pstContext->stWaitPara.ullPara) // else it has only waited for the lock, and holds nothing
+        GiveBack(*pstContext, CFG_UNLOCK_TIMEOUT, pstLocal);
     DMS_MSG *pstRsp = nullptr;
     if (uint32_t uiRet = CFG_CreateAppCfgiReqDataRsp(pstContext->pMsg, pstLocal, &pstRsp))
         return Fail(uiRet, "CreateAppCfg");

@@ -21,6 +21,7 @@
 #include "platform/log/mass_log.h"
 #include "platform/log/trace_record.h"
 #include "query/application/adm_choice.h"
+#include "query/application/data_request.h"
 #include "query/application/file_request_repeat.h"
 #include "session/lock/lock.h"
 #include "session/lock/lock_trace.h"
@@ -355,6 +356,7 @@ uint32_t CFG_MsgGetCfgFileReqProc_Normal(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
         CFG_DEBUG(" it's a resend message %d \n", MsgTransNo(pstReq));
         return CFG_OK;
     }
+    EndOlderRequests(pstReq, uiLrID, pstLocal);
     if (!DEP_IsFactoryTestStartupMode())
         CFG_AdjustWaitFirstBuildrunState(pstLocal);
     stJob.stGrant.uiLrID = uiLrID;

@@ -6,6 +6,7 @@
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
+#include "ha/partner_connection.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/agents.h"
 
@@ -66,11 +67,14 @@ protected:
 
 TEST_F(DataRequestTest, OnlySoManyAreAtTheAdm)
 {
+    constexpr uint32_t OTHERS[] = {0x80CF0096, 0x80CF0097};
+    for (const uint32_t uiOther : OTHERS)
+        Deploy(uiOther, pstLocal->uiLrID);
     EXPECT_EQ(Ask(app->id), std::nullopt);
-    EXPECT_EQ(Ask(app->id), std::nullopt);
+    EXPECT_EQ(Ask(OTHERS[0]), std::nullopt);
     ASSERT_EQ(adm->answers.size(), 2u);
     EXPECT_EQ(adm->answers[0].At<uint8_t>(75), 0x5A);
-    EXPECT_EQ(Ask(app->id), CFG_INFO_ADM_BUSY);
+    EXPECT_EQ(Ask(OTHERS[1]), CFG_INFO_ADM_BUSY);
     EXPECT_EQ(app->answers[0].At<uint8_t>(79), 0x5A) << "with what it had asked";
 
     Answer(adm->answers[0], 0, CFG_MSGTRANS_TYPE_MID_RSP);
@@ -85,13 +89,30 @@ TEST_F(DataRequestTest, OnlySoManyAreAtTheAdm)
     EXPECT_EQ(SessionNum(), uiSessions);
 }
 
-TEST_F(DataRequestTest, ALateAnswerOnlyFreesThePlaceAtTheAdm)
+// A lock would keep commits out, and trials from their end.
+TEST_F(DataRequestTest, ARequestLetsGoWhenItsApplicationOrTheAdmBeginsAnew)
+{
+    Ask(app->id);
+    EXPECT_EQ(Ask(app->id), CFG_ERR_MSG_PROC_TIME_OUT) << "to the first request";
+    EXPECT_EQ(adm->answers.size(), 2u);
+    EXPECT_EQ(AtAdm(), 1u);
+    EXPECT_EQ(pstDomain->stCfgLock.usShareNum, 1u);
+    pstLocal->AdmState = CFG_PARTNER_CONNECTED;
+    CFG_AdmCocketConnectProc(adm->id, CFG_COMP_STATE_DATA_READY, pstLocal);
+    PLT_RunUntilIdle(5000);
+    EXPECT_EQ(app->answers.size(), 2u);
+    EXPECT_EQ(AtAdm(), 0u);
+    EXPECT_EQ(pstDomain->stCfgLock.usShareNum, 0u);
+    EXPECT_EQ(SessionNum(), uiSessions);
+}
+
+TEST_F(DataRequestTest, ALateAnswerChangesNothing)
 {
     Ask(app->id);
     PLT_Advance(7201000);
     ASSERT_EQ(app->answers.size(), 1u);
     EXPECT_EQ(Told(), CFG_ERR_MSG_PROC_TIME_OUT);
-    EXPECT_EQ(AtAdm(), 1u);
+    EXPECT_EQ(AtAdm(), 0u);
     EXPECT_EQ(SessionNum(), uiSessions);
     Ask(app->id);
     Answer(adm->answers[0], 0); // its session's number belongs to the second request now
