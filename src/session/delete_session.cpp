@@ -311,7 +311,7 @@ uint32_t CFG_DelSelfSession(uint16_t usState, uint16_t usSessionId, DMS_MSG *pst
 {
     if (IsBusy(usState, usSessionId, pstLocal))
         return CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp);
-    if (CFG_TestRun_IsTestrunSession(usSessionId, pstLocal))
+    if (OwnsTrial(usSessionId, pstLocal))
         return CFG_DelSsnOnTestrun(usSessionId, pstMsg, pstLocal, ppstRsp);
     return CFG_DelSsnOnReady(usSessionId, pstMsg, pstLocal, ppstRsp);
 }
@@ -324,7 +324,7 @@ uint32_t CFG_DelOtherSession(uint16_t usState, uint16_t usSessionId, DMS_MSG *ps
     if (IsBusy(usState, usSessionId, pstLocal) || usState == CFG_SESSION_STATE_DELETING ||
         usState == CFG_SESSION_STATE_FAILOVER)
         return Answer(pstMsg, CFG_ERR_SYSTEM_BUSY, pstLocal, ppstRsp);
-    if (CFG_TestRun_IsTestrunSession(usSessionId, pstLocal))
+    if (OwnsTrial(usSessionId, pstLocal))
         return CFG_DelOtherSsnOnTestrun(usSessionId, pstMsg, pstLocal, ppstRsp);
     return CFG_DelSsnOnReady(usSessionId, pstMsg, pstLocal, ppstRsp);
 }
@@ -380,7 +380,7 @@ bool MayEndNow(const CFG_WAIT_MSG_BUF &stParked, CFG_LOCAL_DATA *pstLocal)
     const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget);
     return !pstTarget ||
            !(IsBusy(pstTarget->usState, usTarget, pstLocal) || (pstTarget->uiSsnFlags & CFG_SSNFLAG_COMMITTING) ||
-             CFG_GetBackupTransBySvcId(usTarget, pstLocal) || CFG_TestRun_IsTestrunSession(usTarget, pstLocal));
+             CFG_GetBackupTransBySvcId(usTarget, pstLocal) || OwnsTrial(usTarget, pstLocal));
 }
 
 uint32_t CFG_DelSsnOnTestrun(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -412,7 +412,7 @@ uint32_t CFG_DelOtherSsnOnTestrun(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOC
 {
     uint32_t uiRet = CFG_OnActionAbortTrialFromSelf(nullptr, CfgiHead(pstMsg)->usSessionId, usSessionId,
                                                     CFG_ABORT_BY_ACTION, nullptr, pstLocal);
-    if (uiRet == CFG_OK)
+    if (uiRet == CFG_OK || uiRet == CFG_ERR_TESTRUN_CANCEL) // it ends with its trial
         return CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp);
     if (uiRet == CFG_ERR_SYSTEM_LOCKED) {
         uint32_t uiLrID = 0, uiVrID = 0;

@@ -149,7 +149,7 @@ bool GoesOnInBoard(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
     return ServingVs(stSession.uiLrId, stSession.uiVrId) == 0 &&
            (!CFG_IsUserSession(&stSession) || CFG_SsnStateIsOneOf(stSession.usState, CFG_SSN_STATES_DELETE_BUSY) ||
-            CFG_TestRun_IsTestrunSession(stSession.usSsnId, pstLocal));
+            OwnsTrial(stSession.usSsnId, pstLocal));
 }
 
 // Deletes the sessions directly. Requests to delete them would wait in queues that go with the virtual system.

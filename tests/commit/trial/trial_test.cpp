@@ -292,6 +292,22 @@ TEST_F(TrialScenario, ARollbackThatCannotStartIsTriedAgain)
     }
 }
 
+// The DBMS is silent until the rollback is given up, and the owner has left. The next try needs his session.
+TEST_F(TrialScenario, EndsAlsoWhenItsOwnerLeavesWhileItIsTakenBack)
+{
+    User owner(*this), other(*this);
+    EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), false);
+    PLT_Advance(MINUTE);
+    ASSERT_EQ(Trial().enTestrunState, CFG_TESTRUN_ABORTING);
+    EXPECT_EQ(owner.End(), 0u);
+    Host().RestartPartner(PLT_TYPE_DBMS);
+    PLT_Advance(62 * MINUTE);
+    EXPECT_EQ(Running(), before);
+    EXPECT_EQ(other.Edit("port port2 mtu 1600"), 0u);
+    EXPECT_EQ(other.Commit(), 0u);
+}
+
 TEST_F(TrialScenario, WhoAbortsItLearnsThatTheRollbackHasFailed)
 {
     User owner(*this);
@@ -385,8 +401,7 @@ TEST_F(TrialScenario, TellsTheTruthWhenMemoryIsShort)
         PLT_RunUntilIdle(5000);
         for (uint32_t n = 0; n < nth; ++n) // an order that nobody has met is still there
             left += PLT_MustFail(PLT_FAIL_ALLOC);
-        if (!commit.Done()) // whose answer was lost has to wait
-            PLT_Advance(60 * MINUTE);
+        Run([&] { return commit.Done(); }, 60 * MINUTE); // whose answer was lost has to wait
         const bool isTried = Trial().enTestrunState == CFG_TESTRUN_RUNNING;
         // In force or not, it says. Only a time-out leaves that open: the database's own answer was lost.
         if (commit.Done() && commit.Value().result != CFG_ERR_EFFECT_WITH_ERR &&
