@@ -50,6 +50,16 @@ uint32_t SetWord(uint32_t uiLsId, uint32_t uiVsId, uint32_t CFG_VS_COMM_CB::*wor
     return PLT_OK;
 }
 
+uint32_t SetSaving(uint32_t uiLsId, uint32_t uiVsId, uint32_t bit, bool on)
+{
+    Locked lock;
+    CFG_VS_COMM_CB *vs = FindVs(lock, uiLsId, uiVsId);
+    if (!vs)
+        return Missing(lock);
+    vs->uiDoingSave = on ? vs->uiDoingSave | bit : vs->uiDoingSave & ~bit;
+    return PLT_OK;
+}
+
 template <class Change> uint32_t ChangeAll(uint32_t uiLsId, Change change)
 {
     Locked lock;
@@ -265,13 +275,18 @@ uint32_t DEP_GetDoingSaveOpFlag(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiF
     const CFG_VS_COMM_CB *vs = FindVs(lock, uiLsId, uiVsId);
     if (!vs)
         return Missing(lock);
-    *puiFlag = vs->uiDoingSave;
+    *puiFlag = vs->uiDoingSave != 0;
     return PLT_OK;
 }
 
 uint32_t DEP_SetDoingSaveOpFlag(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiFlag)
 {
-    return SetWord(uiLsId, uiVsId, &CFG_VS_COMM_CB::uiDoingSave, uiFlag);
+    return SetSaving(uiLsId, uiVsId, 1, uiFlag);
+}
+
+uint32_t PLT_HoldSaves(uint32_t uiLsId, uint32_t uiVsId, bool bHold)
+{
+    return SetSaving(uiLsId, uiVsId, 2, bHold);
 }
 
 uint32_t DEP_VSYS_GetMaxID(void)

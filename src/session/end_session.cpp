@@ -18,6 +18,7 @@
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
 #include "ha/smoothing/full_sync.h"
+#include "ha/upgrade/script_lock.h"
 #include "query/temporary_database.h"
 #include "query/text_reader.h"
 #include "session/candidate.h"
@@ -211,6 +212,7 @@ uint32_t CFG_UnLockThisSession(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSess
 {
     CFG_StopWaitCommitTimer(usSessionId, pstLocal); // it points to the session's record
     CFG_UnlockThisSessionCmfLock(usSessionId, pstLocal);
+    EndSaveLocksOf(usSessionId, pstLocal);
     if (pstLocal->stSession.usCollectLockSsnId == usSessionId)
         CFG_EndDeviceCollect(pstLocal);
     CFG_STARTUP_LOCK *pstStartup = nullptr;
@@ -313,6 +315,7 @@ uint32_t CFG_DeleteAllSsnByAgentPid(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLoca
             CFG_DEBUG("Proc cli unavailable sessionid 0x%x.", usSessionId);
             Report(CFG_ProcOnCliUnavail(&stSession, pstLocal), "CliUnavail");
         }
+        EndLocksAskedFor(usSessionId, pstLocal);
         if (CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId)) // it may have ended with its work
             if (uint32_t uiRet = AskForDeletion(*pstSession, CFG_DELETE_REASON_AGENT_GONE, pstLocal))
                 uiLastRet = uiRet;

@@ -35,6 +35,14 @@ struct SCRIPT_SESSION {
     CFG_BASE_TIMER stTimer;
 };
 
+// Keeps the saves of a domain out.
+struct SAVE_LOCK {
+    DLL_NODE stNode;
+    DomainId stDomain;
+    uint16_t usAsker;
+    CFG_BASE_TIMER stTimer; // without a handle: it ends with the asker's session
+};
+
 bool IsUserLock(uint8_t ucType)
 {
     return ucType == CFG_SCRIPT_LOCK_ISSU_USER || ucType == CFG_SCRIPT_LOCK_ISSU_USER2;
@@ -166,6 +174,16 @@ bool HoldsShareAlone(const DomainId &stDomain, uint16_t usSessionId, CFG_LOCAL_D
     return pstLock && pstLock->LockEvt == CFG_INFO_LOCK_KEPT;
 }
 
+// Shared locks may overlap: whoever has one ends his own. Only the last one is remembered.
+bool HoldsScriptLock(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    DomainId stDomain{};
+    if (usSessionId == pstLocal->stScriptLock.usSsnId || GetSessionDomain(usSessionId, stDomain, pstLocal))
+        return false;
+    const CFG_LOCK_NODE *pstLock = CFG_GetSessionLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, pstLocal);
+    return pstLock && pstLock->LockEvt == CFG_ERR_IS_LOCK_CONFIG;
+}
+
 uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SCRIPT_LOCK stHeld = pstLocal->stScriptLock;
@@ -179,18 +197,36 @@ uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
     return (stHeld.ucLockFlag == 1 ? EndTemporary : Release)(stHeld.usSsnId, stHeld.ucScriptLockType, pstLocal);
 }
 
-uint32_t SetSaving(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFlag, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
+bool IsIn(const SAVE_LOCK &stLock, uint32_t uiLrID, uint32_t uiVrID)
 {
-    const uint32_t uiRet = DEP_SetDoingSaveOpFlag(uiLrID, uiVrID, uiFlag);
+    return stLock.stDomain.uiLrID == uiLrID && stLock.stDomain.uiVrID == uiVrID;
+}
+
+// Saves may run again when nobody else keeps them out.
+uint32_t EndSaveLock(SAVE_LOCK &stLock, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
+{
+    DLL_LIST &stList = pstLocal->stHa.stSaveLocks;
+    const auto [uiLrID, uiVrID] = stLock.stDomain;
+    CFG_StopTimer(&stLock.stTimer, pstLocal);
+    PLT_ListRemove(&stList, &stLock.stNode);
+    FreeBlock(&stLock);
+    for (const SAVE_LOCK &stOther : ListOf<SAVE_LOCK>(stList))
+        if (IsIn(stOther, uiLrID, uiVrID))
+            return CFG_OK;
+    const uint32_t uiRet = PLT_HoldSaves(uiLrID, uiVrID, false);
     CMF_Diag(pstLocal->ThisCid, uiRet, szFormat, uiRet);
     return uiRet;
 }
 
-void StopSaveTimer(const char *szFormat, CFG_LOCAL_DATA *pstLocal)
+template <class Condition> bool EndSaveLocks(Condition isMeant, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_TIMER &stTimer = pstLocal->stHa.stSaveExclusiveTimer;
-    const uint32_t uiRet = CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
-    CMF_Diag(pstLocal->ThisCid, uiRet, szFormat, uiRet);
+    bool bFound = false;
+    for (SAVE_LOCK &stOne : ListOf<SAVE_LOCK>(pstLocal->stHa.stSaveLocks))
+        if (isMeant(stOne)) {
+            EndSaveLock(stOne, szFormat, pstLocal);
+            bFound = true;
+        }
+    return bFound;
 }
 
 bool MayConfigureInOnePhase(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -289,8 +325,10 @@ uint32_t CFG_LockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
         return uiRet;
     if (!ReadPara(pstReq, stPara) || stPara.ucType > CFG_SCRIPT_LOCK_NONE)
         return CFG_ERR_PARA_INVALID;
-    if (stPara.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE)
+    if (stPara.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE) {
+        stPara.usSsnId = usSessionId;
         return CFG_LockForSaveExclusive(stDomain.uiLrID, stDomain.uiVrID, &stPara, pstLocal);
+    }
 
     const bool bTemporary = stPara.ucFlag == 1;
     if (bTemporary)
@@ -397,7 +435,8 @@ uint32_t CFG_UnLockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG *
     const uint16_t usAsker = bUserLock ? stPara.usSsnId : CfgiHead(pstReq)->usSessionId;
     if (const uint16_t usHolder = TemporaryOf(usAsker, stPara.ucType, pstLocal); usHolder != CFG_SESSION_NONE)
         return EndTemporary(usHolder, stPara.ucType, pstLocal);
-    return bUserLock ? Release(usAsker, stPara.ucType, pstLocal) : UnlockScript(stPara.ucType, pstLocal);
+    return bUserLock || HoldsScriptLock(usAsker, pstLocal) ? Release(usAsker, stPara.ucType, pstLocal)
+                                                           : UnlockScript(stPara.ucType, pstLocal);
 }
 
 uint32_t CFG_UnLockAllVr(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId)
@@ -431,41 +470,52 @@ uint32_t CFG_SetLockVrCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint32_t
 uint32_t CFG_LockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet =
-            SetSaving(uiLrID, uiVrID, 1, "[SaveExclusive]:Lock, SetDoingSaveOpFlag TRUE, uiRet:0x%x", pstLocal))
+    Block<SAVE_LOCK> pstNew(NewBlock<SAVE_LOCK>(pstLocal));
+    if (!pstNew)
+        return CFG_ERR_MALLOC_FAILED;
+    const uint32_t uiRet = PLT_HoldSaves(uiLrID, uiVrID, true);
+    CMF_Diag(pstLocal->ThisCid, uiRet, "[SaveExclusive]:Lock, SetDoingSaveOpFlag TRUE, uiRet:0x%x", uiRet);
+    if (uiRet)
         return uiRet;
+    SAVE_LOCK &stLock = *pstNew.release();
+    stLock.stDomain = {uiLrID, uiVrID};
+    stLock.usAsker = pstPara->usSsnId;
+    PLT_ListAddTail(&pstLocal->stHa.stSaveLocks, &stLock.stNode);
     if (pstPara->ucFlag != 1 || !pstPara->uiMs)
         return CFG_OK;
-    CFG_TIMER &stTimer = pstLocal->stHa.stSaveExclusiveTimer;
-    stTimer.stPara.uiEvt = CFG_TIMER_LOCK_SAVE;
-    stTimer.stPara.ullOwner = uint64_t(uiLrID) << 32 | uiVrID; // whose saves may run again
-    const uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, pstPara->uiMs, &stTimer.stPara, 0,
-                                             0, CFG_TIMER_ONCE, pstLocal);
-    CMF_Diag(pstLocal->ThisCid, uiRet,
+    stLock.stTimer.stPara = {.uiEvt = CFG_TIMER_LOCK_SAVE, .ullOwner = TimerOwnerOf(&stLock)};
+    stLock.stTimer.uiPeriod = pstPara->uiMs;
+    stLock.stTimer.uiLoop = CFG_TIMER_ONCE;
+    const uint32_t uiStarted = CFG_StartTimer(&stLock.stTimer, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, uiStarted,
              "[SaveExclusive]:Lock, Start CFG_TIMEOUT_EVT_LOCK_SAVE_EXCLUSIVE, LockTime:%u, uiRet:0x%x", pstPara->uiMs,
-             uiRet);
-    return uiRet;
+             uiStarted);
+    return uiStarted;
 }
 
-uint32_t CFG_UnLockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *,
+uint32_t CFG_UnLockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
                                     CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet =
-            SetSaving(uiLrID, uiVrID, 0, "[SaveExclusive]:Unlock, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal))
-        return uiRet;
-    StopSaveTimer("[SaveExclusive]:Unlock, Stop CFG_TIMEOUT_EVT_LOCK_SAVE_EXCLUSIVE, uiRet:0x%x", pstLocal);
+    constexpr char TEXT[] = "[SaveExclusive]:Unlock, SetDoingSaveOpFlag FALSE, uiRet:0x%x";
+    const auto isHere = [=](const SAVE_LOCK &stLock) { return IsIn(stLock, uiLrID, uiVrID); };
+    const auto isOwn = [=](const SAVE_LOCK &stLock) { return isHere(stLock) && stLock.usAsker == pstPara->usSsnId; };
+    if (!EndSaveLocks(isOwn, TEXT, pstLocal)) // somebody else may unlock for it
+        EndSaveLocks(isHere, TEXT, pstLocal);
     return CFG_OK;
+}
+
+void EndSaveLocksOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    EndSaveLocks([=](const SAVE_LOCK &stLock) { return stLock.usAsker == usSessionId && !stLock.stTimer.hTimer; },
+                 "[SaveExclusive]:Session ends, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
 }
 
 uint32_t CFG_LockSaveExclusiveTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstPara || !pstLocal)
+    auto *pstLock = pstPara ? TimerOwner<SAVE_LOCK>(pstPara) : nullptr;
+    if (!pstLock || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    const uint32_t uiRet =
-        SetSaving(static_cast<uint32_t>(pstPara->ullOwner >> 32), static_cast<uint32_t>(pstPara->ullOwner), 0,
-                  "[SaveExclusive]:Timout, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
-    StopSaveTimer("[SaveExclusive]:Timeout, Stop CFG_TIMEOUT_EVT_LOCK_SAVE_EXCLUSIVE, uiRet:0x%x", pstLocal);
-    return uiRet;
+    return EndSaveLock(*pstLock, "[SaveExclusive]:Timout, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
 }
 
 // ---- Locks that end by themselves
@@ -508,6 +558,8 @@ void ForgetScriptSessions(CFG_LOCAL_DATA *pstLocal)
 {
     while (const auto *pstOne = ListHead<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
         ForgetScriptSession(pstOne->usSessionId, pstLocal);
+    EndSaveLocks([](const SAVE_LOCK &) { return true; }, "[SaveExclusive]:End, SetDoingSaveOpFlag FALSE, uiRet:0x%x",
+                 pstLocal);
 }
 
 CFG_BASE_TIMER ScriptLockTimer(CFG_LOCAL_DATA *pstLocal)

@@ -87,6 +87,24 @@ TEST_F(ScriptLockTest, EachTimeEndsItsOwnLock)
     EXPECT_FALSE(IsLocked());
 }
 
+TEST_F(ScriptLockTest, EachUnlockEndsItsOwnSharedLock)
+{
+    User other(*this);
+    other.EndTransaction();
+    const auto ask = [&](uint16_t usOperation) {
+        const CFG_SCRIPT_LOCK_PARA stPara{7, other.Id(), 0, CFG_SCRIPT_LOCK_SHARE, 0};
+        return BoardScenario::Ask(other.Session().LockForScript(stPara, usOperation), 20000).result;
+    };
+    const auto holds = [&](const User &one) { return CFG_GetSessionLock(0, 0, one.Id(), pstLocal) != nullptr; };
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE), CFG_OK);
+    EXPECT_EQ(ask(CFG_BLOCK_SCRIPT_LOCK), CFG_OK);
+    EXPECT_EQ(Unlock(CFG_SCRIPT_LOCK_SHARE), CFG_OK);
+    EXPECT_FALSE(holds(*script));
+    EXPECT_TRUE(holds(other));
+    EXPECT_EQ(ask(CFG_BLOCK_SCRIPT_UNLOCK), CFG_OK);
+    EXPECT_FALSE(IsLocked());
+}
+
 TEST_F(ScriptLockTest, AnUpgradesUserLockEndsByUnlockOrByItsTime)
 {
     User user(*this);
@@ -124,6 +142,21 @@ TEST_F(ScriptLockTest, SavesWaitForTheScriptAndNoLonger)
     EXPECT_EQ(Saving(), 0u);
     EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE), CFG_OK);
     EXPECT_EQ(Unlock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE), CFG_OK);
+    EXPECT_EQ(Saving(), 0u);
+}
+
+// Of two with a time the shorter one does not end the other, nor does the end of a save.
+TEST_F(ScriptLockTest, SavesWaitForTheLastLockAndNotForAScriptThatIsGone)
+{
+    User user(*this);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE, 1, 9000), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE, 1, 5000), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE), CFG_OK);
+    EXPECT_EQ(BoardScenario::Ask(user.Session().Save("a.cfg"), 1000).result, CFG_OK);
+    EXPECT_EQ(script->End(), CFG_OK);
+    PLT_Advance(6000);
+    EXPECT_EQ(Saving(), 1u);
+    PLT_Advance(4000);
     EXPECT_EQ(Saving(), 0u);
 }
 

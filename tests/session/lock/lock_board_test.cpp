@@ -150,6 +150,25 @@ TEST_F(Locks, ALockThatAComponentHasRequestedKeepsEditsOutForItsTime)
     EXPECT_EQ(user.Edit("port a"), 0u);
 }
 
+// Sessions of the component's own hold them, and no time ends them.
+TEST_F(Locks, ThoseThatADeadComponentHasRequestedEndWithIt)
+{
+    auto dying = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
+    board::Session session(*dying);
+    ASSERT_EQ(Wait(session.Open({})), 0u);
+    for (const uint8_t type : {CFG_CMFLOCK_USER, CFG_CMFLOCK_STARTUP}) {
+        const CFG_CMF_LOCK_PARA lock{.ucLockType = type};
+        board::Writer request(dying->Id(), CFG_CFGI_CMF_LOCK, session.Id(), dying->NextTransNo());
+        ASSERT_EQ(Ask(dying->Ask(request.Add(CFG_BLOCK_CMF_LOCK, board::BytesOf(lock)).Take())).result, 0u);
+    }
+    User user(*this, true);
+    ASSERT_EQ(user.Edit("port a"), CFG_ERR_OTHER_USER_LOCK);
+    dying.reset();
+    PLT_Advance(1000);
+    EXPECT_EQ(user.Edit("port a"), 0u);
+    EXPECT_EQ(Ask(user.Session().Save("a.cfg"), 60000).result, 0u);
+}
+
 TEST_F(Locks, OnlyWhoHasTheRightEndsAnotherSessionWithItsTrial)
 {
     User trying(*this), plain(*this, false, {.user = "bert"}), chief(*this, false, {.user = "carl", .userGroup = 1});
