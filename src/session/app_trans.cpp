@@ -240,6 +240,7 @@ uint32_t CFG_SubTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
     auto *pstCtx = TimerOwner<CFG_SUB_TRANS_CTX>(pstPara);
     pstCtx->ppstRsp = nullptr; // there is no answer
+    Report(CFG_MakeAndSendInnerCancelMsg(pstCtx->uiSubTransNo, pstLocal), "MakeAndSend");
     return Report(CFG_SubTransSchduler(pstCtx, CFG_SUB_EVT_FINISH, CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal),
                   "SubTransSchduler");
 }

@@ -810,6 +810,18 @@ TEST_F(TransfersOfASystem, MoveItsOwnConfigurationOnly)
     }
 }
 
+// It says in time that it is still at it.
+TEST_F(TransfersOfASystem, AFetchedCommandMayTakeItsTime)
+{
+    Write(Ftp().Path("slow.txt"), "port first\ntunnel 0 25 delay 45\nport last\n");
+    const Row row = ByFtp(CFG_QVCM_NET2RUN, "slow.txt");
+    ASSERT_EQ(Set(row), 0u);
+    RunInRealTime([&] { return Running().find("port first") != std::string::npos; });
+    Pass(50000);
+    EXPECT_EQ(End(row), DONE);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("tunnel 0 25 "), HasSubstr("port last")));
+}
+
 // ---- Automatic saves afterwards -----------------------------------------------------------------
 
 // A product that holds automatic saves back for ten minutes after its startup file was fetched or deleted.

@@ -29,6 +29,7 @@ namespace
 
 constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
 constexpr uint64_t PATIENCE_MS = 10000; // the longest silence towards those who wait
+constexpr uint64_t LONGEST_LINE_MS = 3600000;
 constexpr uint32_t CONNECT_MS = 500;
 
 enum Outcome : uint32_t { GOOD = 0, WARNINGS = 1, FAILED = 2 };
@@ -53,8 +54,10 @@ private:
             {CFG_CFGI_CANCEL, &CommandLine::Cancel},
             {CFG_CFGI_EDIT_NOTIFY, &CommandLine::Edited},
         };
-        if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
+        if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER) {
+            GiveSigns();
             return Connect();
+        }
         if (std::ranges::find(TABLE, message.ucMsgType, &Row<CommandLine>::type) == std::end(TABLE))
             Agent::HandleRequest(message);
         else if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
@@ -73,6 +76,17 @@ private:
 
     // ---- Playing text
 
+    // One line may take as long as an application needs for it. A line that is never answered must not hold
+    // its sender for ever.
+    void GiveSigns()
+    {
+        for (Waiting *one : waiting)
+            if (PLT_NowMs() - one->lastWord >= PATIENCE_MS && PLT_NowMs() - one->lastLine < LONGEST_LINE_MS) {
+                StillWorking(one->request);
+                one->lastWord = PLT_NowMs();
+            }
+    }
+
     struct Play {
         uint32_t result = CFG_OK; // why it could not be played at all
         std::vector<std::string> warnings;
@@ -88,6 +102,7 @@ private:
 
         const DMS_MSG &request;
         bool cancelled = false;
+        uint64_t lastWord = PLT_NowMs(), lastLine = lastWord;
 
     private:
         CommandLine &line;
@@ -101,10 +116,9 @@ private:
     }
 
     // Line after line; a line that is refused is a warning, and the next one follows if it may.
-    Task<Play> PlayText(Session &session, std::string text, const std::optional<Waiting> &sender, bool goesOn = true)
+    Task<Play> PlayText(Session &session, std::string text, std::optional<Waiting> &sender, bool goesOn = true)
     {
         Play play;
-        uint64_t lastWord = PLT_NowMs();
         for (size_t at = 0; at < text.size() && !play.result && (goesOn || play.warnings.empty());) {
             std::string line = text.substr(at, text.find('\n', at) - at);
             at += line.size() + 1;
@@ -113,10 +127,8 @@ private:
                 play.warnings.push_back(model::WithoutSecrets(line) + ": " + Reason(session, reply.result));
             if (sender && sender->cancelled)
                 play.result = CFG_ERR_CONFIG_CANCEL;
-            if (sender && PLT_NowMs() - lastWord > PATIENCE_MS) {
-                StillWorking(sender->request);
-                lastWord = PLT_NowMs();
-            }
+            if (sender)
+                sender->lastLine = PLT_NowMs();
         }
         co_return play;
     }
@@ -318,7 +330,7 @@ private:
         Play play;
         play.result =
             PLT_IsOnePart(name) ? ReadTextFile(PLT_StartupPlace(ls, vs) + name, text) : CFG_ERR_FILENAME_INVALID;
-        const std::optional<Waiting> sender(std::in_place, *this, *request);
+        std::optional<Waiting> sender(std::in_place, *this, *request);
         Session session(*this);
         if (!play.result)
             play.result = co_await session.Open(description);

@@ -12,6 +12,7 @@
 #include "frame/queue/inner_action_queue.h"
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
+#include "frame/time/calendar.h"
 #include "platform/log/box.h"
 #include "query/inner/inner_answer.h"
 #include "query/inner/inner_config.h"
@@ -272,10 +273,14 @@ uint32_t CFG_InnerMtnCancelProc(DMS_MSG *pstCancel, CFG_LOCAL_DATA *pstLocal, DM
     const uint32_t uiEcm =
         CFG_ECMSLT_SelectByTrans(usSessionId, uiTransNo, bEdit ? CFG_CFGI_EDIT_CONFIG : CFG_CFGI_ACTION, pstLocal);
     uint32_t uiRet = CFG_MsgSend(uiEcm, pstMsg, pstLocal);
-    if (uiRet == CFG_OK)
-        return CFG_OK;
-    CFG_DeleteSysTempSession(usSessionId, pstLocal);
-    return Fail(uiRet, "CFG_MsgSend");
+    if (uiRet) {
+        CFG_DeleteSysTempSession(usSessionId, pstLocal);
+        return Fail(uiRet, "CFG_MsgSend");
+    }
+    // The component itself waits no longer; its session is not to wait for an ECM that has lost the action.
+    if (IsOwnId(uiSender, pstLocal))
+        Report(CFG_AdjustMsgTimeout(pstContext, CFG_MINUTE_MS, pstLocal), "AdjustMsgTimeout");
+    return CFG_OK;
 }
 
 uint32_t CFG_CreateInnerCancelMsg(uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId, DMS_MSG **ppstMsg)
