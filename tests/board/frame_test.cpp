@@ -229,6 +229,27 @@ TEST_F(Limits, TheLimitForAllHoldsRequestsBack)
     ExpectNotHeld();
 }
 
+// One asks again as soon as it has its answer.
+TEST_F(Limits, ABusyAgentKeepsNobodyElseOut)
+{
+    constexpr uint32_t SET_LIMIT = 0x09BF6172;
+    for (const uint32_t agent : {Agent().Id(), Host().Line().Id()})
+        PLT_PeerConnect(agent, PLT_CFG_PID);
+    Pass(100);
+    User first(*this), second(*this, Host().Line());
+    ASSERT_EQ(Ask(first.Session().Act(SET_LIMIT, BytesOf(CFG_CPULIMIT_CFG{80, 100, 0, 0}), 4)).result, 0u);
+    for (const auto &[busy, other] : {std::pair(&first, &second), {&second, &first}}) {
+        PLT_SetLoad(100, 100, 4, 1000, 1000000, 90);
+        board::Task<board::Reply> flood = busy->Session().Edit("port a"), once = other->Session().Edit("port b");
+        for (int step = 0; step < 100 && !once.Done(); ++step, PLT_Advance(10))
+            if (flood.Done())
+                flood = busy->Session().Edit("port a");
+        EXPECT_TRUE(once.Done());
+        PLT_SetLoad(5, 1, 4, 1000, 1000000);
+        EXPECT_TRUE(Run([&] { return once.Done() && flood.Done(); }, 10000));
+    }
+}
+
 TEST_F(Limits, TheLimitForOneKindOfAccessHoldsRequestsBack)
 {
     {

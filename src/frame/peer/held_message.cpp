@@ -11,15 +11,17 @@ namespace
 
 constexpr uint32_t MSGS_PER_EXPIRY = 10;
 
-// Each accepted connection in turn. Taking a message in may change the table of connections, so
-// every step looks at it anew. The visitor says whether the round goes on.
-template <class Visit> void ForEachAccepted(const CFG_LOCAL_DATA *pstLocal, Visit visit)
+// Each accepted connection in turn, from that place on. Taking a message in may change the table of connections, so
+// every step looks at it anew. The visitor says whether the round goes on. The place behind the last one visited.
+template <class Visit> uint32_t ForEachAccepted(const CFG_LOCAL_DATA *pstLocal, Visit visit, uint32_t uiFirst = 0)
 {
     for (uint32_t n = 0; pstLocal->pstCocketVec && n < pstLocal->pstCocketVec->uiActive; ++n) {
-        auto *pstNode = static_cast<CFG_COCKET_NODE *>(pstLocal->pstCocketVec->ppvIndex[n]);
+        const uint32_t uiPlace = (uiFirst + n) % pstLocal->pstCocketVec->uiActive;
+        auto *pstNode = static_cast<CFG_COCKET_NODE *>(pstLocal->pstCocketVec->ppvIndex[uiPlace]);
         if (pstNode && pstNode->uiAccepted == 1 && !visit(pstNode))
-            return;
+            return uiPlace + 1;
     }
+    return uiFirst;
 }
 
 uint32_t PeerType(const CFG_COCKET_NODE *pstNode)
@@ -36,13 +38,14 @@ uint32_t CFG_CpuLimitTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
     for (uint32_t uiTotal = 0; uiTotal < uiBudget;) {
         uint32_t uiRound = 0;
         bool bAbove = false;
-        ForEachAccepted(pstLocal, [&](CFG_COCKET_NODE *pstNode) {
+        const auto serve = [&](CFG_COCKET_NODE *pstNode) {
             if (CFG_ProcFirstCoMsg(pstNode, pstLocal) == CFG_OK) {
                 ++uiRound;
                 bAbove = CFG_IsCpuAboveLimit(stCb.stCfg.usCpu);
             }
             return !bAbove;
-        });
+        };
+        stCb.uiNext = ForEachAccepted(pstLocal, serve, stCb.uiNext); // or the first one would keep the others out
         if (bAbove)
             return CFG_OK; // the next expiry goes on
         if (uiRound == 0) {
