@@ -74,6 +74,9 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
                               "lacks"},
     {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
     {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
+    // Partners that don't answer
+    {CFG_ERR_MSG_PROC_TIME_OUT, "it has taken too long; look at what is in force before you try again"},
+    {CFG_ERR_ROLLBACK_TIMEOUT, "it has taken too long; look at what is in force before you try again"},
     // Locks, and others at work
     {CFG_ERR_OTHER_USER_LOCK, "somebody else has locked the configuration"},
     {CFG_INFO_USER_LOCKED_BY_NAME, "only one user may change the configuration: \"display userlock\" names him"},

@@ -124,6 +124,19 @@ uint32_t Forget(CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *p
     return CFG_OK;
 }
 
+uint32_t EndDeletion(CFG_WAIT_MSG_BUF &stContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = stContext.usSessionId;
+    const uint32_t uiTransNo = stContext.uiTransNo;
+    bool bAnswered = false;
+    if (uiResult == CFG_OK)
+        uiResult = Forget(stContext, &bAnswered, pstLocal);
+    if (bAnswered)
+        return CFG_OK;
+    CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(usSessionId, uiTransNo, pstLocal); // a failed event may end it
+    return pstContext ? AnswerQueuedAction(pstContext, uiResult, pstLocal) : uiResult;
+}
+
 } // namespace
 
 // ---- What actions on checkpoints have in common ----------------------------------------------------
@@ -451,13 +464,15 @@ uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal);
     if (!CommitIdsOf(pstContext))
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
-    uint32_t uiResult = CFG_GetCfgiMsgRst(pstRsp);
-    bool bAnswered = false;
-    if (uiResult == CFG_OK)
-        uiResult = Forget(*pstContext, &bAnswered, pstLocal);
-    if (bAnswered)
-        return CFG_OK;
-    pstContext = CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp),
-                                      pstLocal); // a failed event may have ended it
-    return pstContext ? AnswerQueuedAction(pstContext, uiResult, pstLocal) : uiResult;
+    return EndDeletion(*pstContext, CFG_GetCfgiMsgRst(pstRsp), pstLocal);
+}
+
+bool DeleteWithoutDbms(CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_COMMIT_ID_LIST *pstList = CommitIdsOf(&stContext);
+    if (!pstList || pstList->uiNum == 0)
+        return false;
+    Report(CFG_AdjustMsgTimeout(&stContext, CFG_DEL_CKP_WAIT_MS, pstLocal), "AdjustMsgTimeout"); // for the standby
+    EndDeletion(stContext, CFG_OK, pstLocal);
+    return true;
 }

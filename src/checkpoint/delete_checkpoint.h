@@ -62,5 +62,9 @@ uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t uiSize, CFG_LOCAL_DA
 
 } // extern "C"
 
+// The DBMS has not answered a deletion in time. Its files are gone all the same, or are rubbish from now on: the lists
+// must not keep what has no file. False: the request asks for no deletion.
+bool DeleteWithoutDbms(CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal);
+
 // When the lists are gone. No timer looks for rubbish on a standby, so the files go at once, on both boards.
 void DeleteCheckpointFiles(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

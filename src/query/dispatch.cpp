@@ -4,7 +4,8 @@
 
 #include "backup/tell_standby.h"
 #include "checkpoint/clear/clear_interface.h"
-#include "checkpoint/rollback/rollback_end.h"
+#include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/user_label.h"
 #include "debug/alarm/alarm_action.h"
 #include "debug/query/relayed_answer.h"
@@ -415,7 +416,7 @@ uint32_t CFG_QueryDefaultProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
 
 uint32_t CFG_AppcfgiActionMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstContext && GoOnWithoutStandby(*pstContext, pstLocal))
+    if (pstContext && (GoOnWithoutStandby(*pstContext, pstLocal) || DeleteWithoutDbms(*pstContext, pstLocal)))
         return CFG_OK;
     Msg req(pstContext && pstContext->pMsg ? CFG_CopyRelMsg(pstContext->pMsg) : nullptr);
     if (!req)
@@ -432,7 +433,7 @@ uint32_t CFG_AppcfgiActionMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL
     switch (uiClassId) {
     case CFG_ACTION_ROLLBACK:
     case CFG_ACTION_ABORT_TRIAL:
-        CFG_RollbackEnd(pstContext, uiVrID, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp);
+        GiveUpRollback(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
         break;
     case CFG_ACTION_CLEAR_PART:
         CFG_ProcActionClearPartTimeOut(pstContext, pstLocal);
@@ -453,6 +454,9 @@ uint32_t CFG_AppcfgiQueryMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
 {
     if (!pstContext)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryTimeout");
+    DMS_MSG *pstRsp = nullptr;
+    if (pstContext->pMsg && !CFG_QueryDefaultProc(pstContext->pMsg, pstLocal, &pstRsp) && pstRsp)
+        Report(SendAnswer(pstRsp, pstLocal), "QueryTimeout");
     CFG_DeleteMsgFromAppQueue(pstContext->uiLrId, pstContext->uiVrId, pstLocal, pstContext);
     return CFG_OK;
 }

@@ -19,7 +19,7 @@ using testing::IsEmpty;
 namespace
 {
 
-constexpr uint32_t CLASS_LABELLED_CKP = 0x08156203;
+constexpr uint32_t CLASS_LABELLED_CKP = 0x08156203, MINUTE_MS = 60000;
 
 class CheckpointScenario : public BoardScenario
 {
@@ -42,14 +42,14 @@ protected:
     }
     uint32_t Delete(uint32_t number)
     {
-        return Ask(user->Session().Act(CFG_ACTION_DEL_CKP, board::BytesOf(number), 1)).result;
+        return Ask(user->Session().Act(CFG_ACTION_DEL_CKP, board::BytesOf(number), 1), MINUTE_MS).result;
     }
     // Takes a checkpoint under a label, or deletes it.
     uint32_t Take(const std::string &label, bool deletes = false)
     {
         CFG_USER_LABEL_CKP_REC record{.szDescription = "by hand", .uiOper = deletes};
         label.copy(record.szLabel, sizeof record.szLabel - 1);
-        return Ask(user->Session().Act(CLASS_LABELLED_CKP, board::BytesOf(record), 3)).result;
+        return Ask(user->Session().Act(CLASS_LABELLED_CKP, board::BytesOf(record), 3), 60 * MINUTE_MS).result;
     }
     // Labels a checkpoint; an empty label takes the old one away.
     uint32_t Label(uint32_t id, const std::string &label)
@@ -57,7 +57,7 @@ protected:
         CFG_TAG_CKP_REC record{};
         std::to_string(id).copy(record.szCommitId, sizeof record.szCommitId - 1);
         label.copy(record.szLabel, sizeof record.szLabel - 1);
-        return Ask(user->Session().Act(CFG_ACTION_TAG_CKP, board::BytesOf(record), 2)).result;
+        return Ask(user->Session().Act(CFG_ACTION_TAG_CKP, board::BytesOf(record), 2), MINUTE_MS).result;
     }
 
     CFG_VS_CKP_CB &Block() const { return *CFG_GetCurVsCkpCb(0, Local()); }
@@ -458,6 +458,25 @@ TEST_F(CheckpointScenario, ACheckpointIsTakenAndDeletedUnderItsLabel)
     EXPECT_EQ(Waiting(), 0u);
     EXPECT_EQ(user->Edit("port port1 mtu 1600"), 0u); // no lock is left
     EXPECT_EQ(user->Commit(), 0u);
+}
+
+// The files are rubbish then. What is still listed has its own.
+TEST_F(CheckpointScenario, AreDeletedAlsoWhileTheDbmsIsSilent)
+{
+    for (const char *label : {"", "kept", "", "named", ""})
+        Commit(label);
+    EXPECT_EQ(Delete(3), 0u);
+    EXPECT_THAT(Labelled(), ElementsAre("1kept"));
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), false);
+    EXPECT_EQ(Label(1, ""), 0u);
+    EXPECT_EQ(Take("named", true), 0u);
+    EXPECT_EQ(Delete(1), 0u);
+    Host().RestartPartner(PLT_TYPE_DBMS);
+    EXPECT_THAT(Labelled(), IsEmpty());
+    EXPECT_EQ(Base(), "4");
+    EXPECT_EQ(Waiting(), 0u);
+    Commit();
+    EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
 }
 
 // The disk is full, or somebody reads the file: the answer says so, and later it works.

@@ -208,7 +208,7 @@ struct Silence {
     uint16_t state;
     uint32_t partner;
     uint32_t ms; // until it is given up
-    uint32_t result;
+    uint32_t result, lastResult;
 };
 class SilentRollback : public RollbackScenario, public testing::WithParamInterface<Silence>
 {
@@ -233,8 +233,8 @@ TEST_P(SilentRollback, IsGivenUp)
     }
     EXPECT_EQ(Wait(std::move(answer), GetParam().ms + 1000).result, GetParam().result);
     EXPECT_EQ(Handle().Worksession, CFG_SESSION_NONE);
-    EXPECT_EQ(Handle().uiLastResult,
-              GetParam().result == CFG_INFO_CLI_UNAVAILABLE ? CFG_ROLLBACK_CLI_UNAVAIL : CFG_ROLLBACK_FAILED);
+    EXPECT_EQ(Handle().uiLastResult, GetParam().lastResult);
+    EXPECT_EQ(Running().find("port port5 mtu 2000") == std::string::npos, GetParam().result == 0);
     EXPECT_EQ(session.usState, CFG_SESSION_STATE_READY);
     CFG_LOCK_CB *lock = nullptr;
     EXPECT_EQ(CFG_WhoLockRDB(Local()->uiLrID, 0, Local(), &lock), 0u);
@@ -244,9 +244,11 @@ TEST_P(SilentRollback, IsGivenUp)
 constexpr uint32_t DBMS = PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), CLI = PLT_MakeCid(PLT_TYPE_CLI, 0, 1);
 INSTANTIATE_TEST_SUITE_P(
     Stages, SilentRollback,
-    testing::Values(Silence{CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY, DBMS, 3600000, CFG_ERR_MSG_PROC_TIME_OUT},
-                    Silence{CFG_SESSION_STATE_ROLLBACK_FIR, CLI, 0, CFG_INFO_CLI_UNAVAILABLE},
-                    Silence{CFG_SESSION_STATE_ROLLBACK_CHECK_FIR, DBMS, 300000, CFG_ERR_ROLLBACK_TIMEOUT}));
+    testing::Values(Silence{CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY, DBMS, 3600000, CFG_ERR_MSG_PROC_TIME_OUT,
+                            CFG_ROLLBACK_FAILED},
+                    Silence{CFG_SESSION_STATE_ROLLBACK_FIR, CLI, 0, CFG_INFO_CLI_UNAVAILABLE, CFG_ROLLBACK_CLI_UNAVAIL},
+                    // All is taken back; what is missing is its checkpoint.
+                    Silence{CFG_SESSION_STATE_ROLLBACK_CHECK_FIR, DBMS, 300000, CFG_OK, CFG_ROLLBACK_OK}));
 
 // The board before has fallen out in the first pass. Had the pass changed anything yet?
 TEST_F(RollbackScenario, ANewActiveBoardGoesOnWhereSomethingHasChanged)

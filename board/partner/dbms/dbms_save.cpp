@@ -53,6 +53,7 @@ std::vector<CFG_SAVE_BLOCK> FilesOf(const DMS_MSG &request)
 
 void Saves::Add(const DMS_MSG &request)
 {
+    ForgetLost();
     Message copy = Copy(request);
     if (!copy)
         return void(Writer(dbms, request).Result(CFG_ERR_MALLOC_FAILED).Send());

@@ -54,6 +54,7 @@ inline constexpr uint16_t CFG_ROLLBACK_DOWNGRADE = 1;
 inline constexpr uint16_t CFG_ROLLBACK_ANSWERED = 2;      // the agent wants no answer but the first
 inline constexpr uint16_t CFG_ROLLBACK_ENDING = 4;        // the standby is being told of the end
 inline constexpr uint16_t CFG_ROLLBACK_VS_ANEW = 8;       // a virtual system is back, without all that it had
+inline constexpr uint16_t CFG_ROLLBACK_UNANSWERED = 16;   // a pass was given up: somebody has not answered
 inline constexpr uint16_t CFG_ROLLBACK_NO_STATE = 0xFFFF; // usOrigSessionState
 
 // What the agent hears in between (CFG_SendActMidRspForRollback).

@@ -208,7 +208,8 @@ uint32_t CFG_RollbackReleaseRes(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, u
 
     const uint16_t usSessionId = pstHandle->Worksession;
     const bool bAnswered = pstHandle->usFlags & CFG_ROLLBACK_ANSWERED;
-    pstHandle->usFlags &= ~(CFG_ROLLBACK_ANSWERED | CFG_ROLLBACK_ENDING | CFG_ROLLBACK_VS_ANEW);
+    pstHandle->usFlags &=
+        ~(CFG_ROLLBACK_ANSWERED | CFG_ROLLBACK_ENDING | CFG_ROLLBACK_VS_ANEW | CFG_ROLLBACK_UNANSWERED);
     SetIdle(*pstHandle);
     DEP_VsRollbackCounterSet(pstLocal->uiLrID, uiVsId, 0);
     // The standby may have taken its time: the request is looked up anew.
@@ -248,7 +249,7 @@ uint32_t CFG_ActRollbackSubTranTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *
     if (!pstContext)
         return Fail(CFG_ERR_PARA_INVALID, "pstContext");
     Note("RollSubTimeout", pstPara->uiEvt);
-    EndRollback(pstContext, CFG_ERR_ROLLBACK_TIMEOUT, pstLocal);
+    GiveUpRollback(pstContext, CFG_ERR_ROLLBACK_TIMEOUT, pstLocal);
     return CFG_OK;
 }
 

@@ -248,6 +248,12 @@ Outcome OutcomeOf(const CFG_ROLLBACK_HANDLE &stHandle)
 // No pass is to come: what is left decides.
 uint32_t FinishPasses(CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
+    // A trial goes on then, and is tried again. Else the silence of a partner would confirm it.
+    if (stHandle.uiRollbackType == CFG_ROLLBACK_TESTRUN && stHandle.DiffLen &&
+        (stHandle.usFlags & CFG_ROLLBACK_UNANSWERED) && !HasCommittedPass(stHandle)) {
+        EndRollback(pstContext, CFG_ERR_ROLLBACK_TIMEOUT, pstLocal);
+        return CFG_OK;
+    }
     const Outcome stOutcome = OutcomeOf(stHandle);
     stHandle.uiLastResult = stOutcome.uiLastResult;
     if (stHandle.usFlags & CFG_ROLLBACK_VS_ANEW)
@@ -272,6 +278,17 @@ uint32_t EndSecondPass(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_D
 }
 
 } // namespace
+
+void GiveUpRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(pstContext->uiVrId, pstLocal);
+    const bool bRuns = pstHandle && pstContext->usSessionId == pstHandle->Worksession &&
+                       pstContext->uiTransNo == pstHandle->WorkTrans && !(pstHandle->usFlags & CFG_ROLLBACK_ENDING);
+    if (bRuns && StateOf(*pstHandle) != CFG_SESSION_STATE_ROLLBACK_SEC) // then the first pass has left something
+        EndWithoutCheckpoint(pstContext, *pstHandle, uiRet, pstLocal);
+    else
+        EndRollback(pstContext, uiRet, pstLocal);
+}
 
 // ---- Answers of the DBMS component -------------------------------------------------------------------------
 
@@ -451,6 +468,8 @@ uint32_t CFG_CliRollbackFinish(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, DMS_
         EndRollback(pstContext, uiRet, pstLocal);
         return CFG_OK;
     }
+    if (uiRet == CFG_ERR_MSG_PROC_TIME_OUT)
+        pstHandle->usFlags |= CFG_ROLLBACK_UNANSWERED;
     CFG_CliRollbackConflictProc(pstHandle, ppstRsp ? *ppstRsp : nullptr, &uiRet, pstLocal);
     char szName[CFG_CKP_FILE_NAME_LEN];
     if (DifferenceFileOf(pstHandle->Worksession, szName) == CFG_OK)

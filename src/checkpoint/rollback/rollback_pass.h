@@ -61,3 +61,7 @@ uint32_t CFG_WriteCfgDiff2SpeciFile(const char *szText, uint16_t usLen, const ch
 uint32_t CFG_GetCfgDiffLen(DMS_MSG *pstRsp, uint16_t *pusLen, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A partner has not answered in time. What a pass has committed stays in force, and is no failure: then only the
+// rollback's checkpoint is missing. The context may be gone afterwards.
+void GiveUpRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
