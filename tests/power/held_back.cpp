@@ -8,6 +8,7 @@ namespace
 {
 
 HeldBack *holder;
+HeldAnswer *answerHolder;
 std::function<void()> beforeEach;
 
 } // namespace
@@ -54,6 +55,44 @@ void HeldBack::Release()
     holder = nullptr;
     for (auto &[receiver, message] : std::exchange(waiting, {}))
         CFG_MsgSend(receiver, message.release(), g_pstCfgThis);
+}
+
+// Partners send from the loop's thread, others from their own.
+uint32_t QEB_SEND_MSG(uint32_t receiver, uint32_t queue, uint16_t interface, DMS_MSG *message, uint32_t length)
+{
+    static const auto send = reinterpret_cast<decltype(&QEB_SEND_MSG)>(dlsym(RTLD_NEXT, "QEB_SEND_MSG"));
+    if (answerHolder && message && answerHolder->Takes(receiver, queue, interface, *message, length))
+        return CFG_OK;
+    return send(receiver, queue, interface, message, length);
+}
+
+HeldAnswer::HeldAnswer(unsigned number) : left(number)
+{
+    answerHolder = this;
+}
+
+HeldAnswer::~HeldAnswer()
+{
+    answerHolder = nullptr;
+}
+
+bool HeldAnswer::Takes(uint32_t receiver, uint32_t queue, uint16_t interface, DMS_MSG &answer, uint32_t length)
+{
+    const uint32_t sender = PLT_TypeOf(DMS_MsgSendCidGet(&answer));
+    const bool isPartners =
+        sender == PLT_TYPE_DBMS || sender == PLT_TYPE_ECM || sender == PLT_TYPE_ADM || sender == PLT_TYPE_APPCFG;
+    if (HasCome() || !isPartners || CMF_GetTransType(&answer) != CFG_MSGTRANS_TYPE_TER_RSP || left--)
+        return false;
+    name = "answer of " + std::to_string(sender) + " to type " + std::to_string(answer.ucMsgType);
+    message.reset(&answer);
+    send = [=, this] { QEB_SEND_MSG(receiver, queue, interface, message.release(), length); };
+    return true;
+}
+
+void HeldAnswer::Release()
+{
+    if (const auto late = std::exchange(send, nullptr))
+        late();
 }
 
 BeforeEachMessage::BeforeEachMessage(std::function<void()> call)

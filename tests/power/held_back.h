@@ -2,6 +2,7 @@
 // own CFG_MsgSend stands in front of the component's.
 #pragma once
 #include <functional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -29,6 +30,29 @@ private:
     friend uint32_t CFG_MsgSend(uint32_t, DMS_MSG *, CFG_LOCAL_DATA *);
     const std::function<bool(uint32_t, const DMS_MSG &)> choice;
     std::vector<std::pair<uint32_t, Msg>> waiting; // with their receivers
+};
+
+// A partner has done its work, and the answer waits on its way: the n-th one of all partners, from 0 on. This program's
+// own QEB_SEND_MSG stands in front of the platform's.
+class HeldAnswer
+{
+public:
+    explicit HeldAnswer(unsigned number);
+    ~HeldAnswer(); // it is lost
+    HeldAnswer(const HeldAnswer &) = delete;
+    HeldAnswer &operator=(const HeldAnswer &) = delete;
+
+    bool HasCome() const { return !name.empty(); }
+    const std::string &Name() const { return name; }
+    void Release(); // it arrives late
+
+private:
+    friend uint32_t QEB_SEND_MSG(uint32_t, uint32_t, uint16_t, DMS_MSG *, uint32_t);
+    bool Takes(uint32_t receiver, uint32_t queue, uint16_t interface, DMS_MSG &message, uint32_t length);
+    unsigned left;
+    std::string name;
+    std::function<void()> send;
+    Msg message;
 };
 
 // While it lives, this is called before the component sends a message of any kind.

@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "checkpoint/checkpoint_file.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
@@ -140,6 +141,37 @@ TEST_P(LongWork, ASlowPartnerOnlyDelaysIt)
 TEST_P(LongWork, ASilentPartnerEndsItAndLeavesNothingLocked)
 {
     HoldEachRequest(11 * 60, false);
+}
+
+// The partner has done its part. The component gives up, or hears of it too late: what it says is true all the same,
+// for the applications and the checkpoints, too.
+TEST_P(LongWork, SaysWhatHasBecomeOfItWhenAnAnswerIsLostOrLate)
+{
+    for (unsigned number = 0; !HasFailure(); ++number) {
+        User user(*this, *manager);
+        ASSERT_NO_FATAL_FAILURE(Prepare(user));
+        HeldAnswer held(number);
+        board::Task<uint32_t> work = Begin(user);
+        Run([&] { return work.Done() || held.HasCome(); }, MINUTE_MS);
+        if (!held.HasCome())
+            break;
+        SCOPED_TRACE(std::to_string(number) + ", " + held.Name() + (number % 2 ? ", late" : ", lost"));
+        Leap(11 * 60, [&] { return work.Done(); });
+        const uint32_t result = Wait(std::move(work), MINUTE_MS);
+        const bool isOpen =
+            result == CFG_ERR_MSG_PROC_TIME_OUT || result == CFG_ERR_ROLLBACK_TIMEOUT; // "look yourself"
+        if (GetParam().takesThePortAway && !isOpen) {
+            EXPECT_EQ(HasPort(), result && result != CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT) << std::hex << result;
+        }
+        if (number % 2)
+            held.Release();
+        EXPECT_TRUE(Run([&] { return !IsLocked(); }, 60 * MINUTE_MS)); // so long a commit within the work may take
+        Run([&] { return false; }, MINUTE_MS);
+        EXPECT_EQ(Wait(Host().App().CheckCode(), MINUTE_MS), 0u) << "the application holds something else";
+        for (const CFG_CKP_INFO &one : ListOf<CFG_CKP_INFO>(CFG_GetCurVsCkpCb(0, Local())->stNormalList))
+            EXPECT_NE(CFG_GetCkpFileSize(0, one.stRec.uiCommitId, Local()), 0u) << one.stRec.uiCommitId;
+        EXPECT_EQ(user.End(), 0u);
+    }
 }
 
 TEST_P(LongWork, LeavesNothingWhenItsSessionEndsOrItsAgentDies)
