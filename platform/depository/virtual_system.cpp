@@ -3,6 +3,7 @@
 
 #include "platform/database/database.h"
 #include "platform/depository/change_record.h"
+#include "platform/depository/save_hold.h"
 #include "platform/depository/store.h"
 
 using namespace dep;
@@ -50,6 +51,7 @@ uint32_t SetWord(uint32_t uiLsId, uint32_t uiVsId, uint32_t CFG_VS_COMM_CB::*wor
     return PLT_OK;
 }
 
+// Bit 0: somebody saves, 1: somebody keeps saves out.
 uint32_t SetSaving(uint32_t uiLsId, uint32_t uiVsId, uint32_t bit, bool on)
 {
     Locked lock;

@@ -47,8 +47,7 @@ struct CFG_VS_COMM_CB {
     uint32_t uiUserCfgChanged;                               // a user changed something
     uint32_t isUnsaved, unsavedDayCount;
     uint32_t uiNeedAging, uiAgingPoint;
-    uint32_t uiDoingSave; // bit 0: somebody saves, 1: somebody keeps saves out
-    uint32_t uiSupportTmplt;
+    uint32_t uiDoingSave, uiSupportTmplt;
     uint8_t ucLoginRiskSavTips;
     CMF_DATETIME stUserChgTime;
     uint32_t uiUserChgTerminal;
@@ -105,8 +104,6 @@ uint32_t DEP_VsLoginRiskSavTipsFlgSet(uint32_t uiLsId, uint32_t uiVsId, uint32_t
 // save fails: commits wait for it. A failed read leaves the caller's value as it was.
 uint32_t DEP_GetDoingSaveOpFlag(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiFlag);
 uint32_t DEP_SetDoingSaveOpFlag(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiFlag);
-// As if a save ran, until it is taken back, whatever saves end meanwhile.
-uint32_t PLT_HoldSaves(uint32_t uiLsId, uint32_t uiVsId, bool bHold);
 
 uint32_t DEP_VSYS_GetMaxID(void);
 void DEP_VSYS_SetMaxID(uint32_t uiMaxId);

@@ -65,7 +65,6 @@ struct CFG_COMMIT_CONTEXT {
     CFG_COMMIT_TIME_REC *pstTime;          // owned
     uint32_t uiStored;                     // 1: the DBMS has stored the change; from then on the commit is in force
     uint32_t uiFlowId;                     // of the records that this commit has left in the change log; 0 none
-    uint32_t uiTold;                       // 1: applications may hold the change
 };
 
 // A commit's own, while its request is queued; or null.
@@ -103,8 +102,7 @@ uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SendPreCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiReceiver, uint16_t usBlockType,
                               CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SendEffectReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
-// Of a commit that has ended without being stored: the ADM brings back what it has told of it. Not answered.
-uint32_t CFG_SendStopCommitReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SendStopCommitReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal); // for other components
 // szNames: checkpoint file names of usNameLen bytes each, one after another; uiLastName is the
 // index of the last. usNameLen 0: none.
 uint32_t CFG_SendCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLastName, const char *szNames, uint16_t usNameLen,

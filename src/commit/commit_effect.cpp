@@ -119,7 +119,6 @@ uint32_t CFG_ParseEffectResult(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, ui
         return CFG_OK;
     case CFG_ERR_ROLLBACK_SUCCESS:
     case CFG_ERR_ROLLBACK_FAILED:
-        pstCommit->uiTold = uiResult == CFG_ERR_ROLLBACK_FAILED;
         Report(CFG_DealWithRollbcak(pstMsg, pstContext, uiResult, pstLocal), "WithRollbcak");
         return CFG_OK;
     case CFG_ERR_COMMIT_APP_FAILED:

@@ -30,7 +30,7 @@ struct CFG_HA_LOCAL {
 
     // Locks by message. Written by upgrade/script_lock.
     DLL_LIST stScriptSessions; // the temporary sessions that hold them (script_lock.cpp)
-    DLL_LIST stSaveLocks;      // those that keep saves out (script_lock.cpp)
+    CFG_TIMER stSaveExclusiveTimer;
 
     // Smoothing. Written by smoothing/.
     CFG_SMOOTH_TRANS stSmooth;      // type 4

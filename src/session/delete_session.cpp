@@ -296,6 +296,13 @@ uint32_t EndLeftovers(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, CF
 
 } // namespace
 
+bool OwnsTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    const CFG_TESTRUN_HANDLE *pstTrial = pstSession ? CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal) : nullptr;
+    return pstTrial && pstTrial->enTestrunState != CFG_TESTRUN_IDLE && pstTrial->usSessionId == usSessionId;
+}
+
 uint32_t CFG_DeleteSessionOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     return Delete(pstMsg, pstLocal, ppstRsp);

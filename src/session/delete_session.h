@@ -53,5 +53,7 @@ uint32_t CFG_SendDelSsnReq2Agent(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCont
 
 } // extern "C"
 
+// Whether the session's trial runs or is being taken back: that may fail, and then the trial goes on, and needs its owner.
+bool OwnsTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Whether this parked request ends a session or a transaction whose work is over. It needs no lock.
 bool MayEndNow(const CFG_WAIT_MSG_BUF &stParked, CFG_LOCAL_DATA *pstLocal);

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdio>
+#include <vector>
 
 #include "checkpoint/difference/difference_query.h"
 #include "checkpoint/rollback/rollback_end.h"
@@ -12,6 +13,7 @@
 #include "file/file_list.h"
 #include "file/save/save_completion.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
 #include "frame/queue/session_hold.h"
@@ -94,6 +96,19 @@ uint32_t EndTempOnPromptPrimary(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA 
     if (bRollback || CFG_SsnStateIsOneOf(stSession.usState, CFG_SSN_STATES_INTERRUPTIBLE))
         return CFG_DeleteSysTempSession(usSessionId, pstLocal);
     return Report(CFG_SendDelSsnReq2CFG(usSessionId, CFG_DELETE_REASON_SWITCHOVER, pstLocal), "SendDelSsn");
+}
+
+// Sessions of the component's own hold the locks that the session's agent has requested by message. He has died.
+void EndLocksAskedFor(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<uint16_t> holders;
+    for (const CFG_DLL_DATA_NODE &stNode : ListOf<CFG_DLL_DATA_NODE>(pstLocal->stSession.stCmfLock.stRunning)) {
+        const CFG_CMF_LOCK_REC &stLock = *static_cast<const CFG_CMF_LOCK_RUNNING *>(stNode.pvData)->pstRec;
+        if (stLock.usTriggerSsnId == usSessionId && !stLock.stPara.ucCurSsnLock)
+            holders.push_back(stLock.usLockSsnId);
+    }
+    for (const uint16_t usHolder : holders)
+        Report(CFG_DeleteSysTempSession(usHolder, pstLocal), "DeadLocker");
 }
 
 // The processes of the ECMs that have to hear of a session's end.

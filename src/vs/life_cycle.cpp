@@ -27,6 +27,7 @@
 #include "platform/system/clock.h"
 #include "query/inner/inner_maintenance.h"
 #include "restore/domain.h"
+#include "session/delete_session.h"
 #include "session/end_session.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"

@@ -217,6 +217,8 @@ private:
             if (hasSettings)
                 views->Fill(Running());
             result = co_await TakeBack(std::move(taken), *request);
+            if (result == CFG_ERR_ROLLBACK_SUCCESS)
+                distributed.erase(session);
             break;
         }
         Writer answer = Answer(*request, result);
@@ -230,7 +232,8 @@ private:
     // A commit has ended behind its effect, and is not in force.
     void Stop(const DMS_MSG &message)
     {
-        distributed.erase(CMF_GetSessionID(&message));
+        if (!distributed.erase(CMF_GetSessionID(&message)))
+            return; // nobody has been told, or all have been told the old values
         if (!views->Fill(Running()).empty())
             jobs.Start(TellToRead());
         smoother.Doubt();

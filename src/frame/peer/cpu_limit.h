@@ -17,7 +17,6 @@ struct CFG_CPULIMIT_CB {
     uint32_t uiEnabled;
     CFG_TIMER stTimer;
     CFG_CPULIMIT_CFG stCfg;
-    uint32_t uiNext; // the connection whose turn it is
 };
 
 // What the change of the limit takes along to the standby, and where its answer goes.

@@ -201,19 +201,6 @@ template <class Kind> void DropAll(CFG_LOCAL_DATA *pstLocal)
     stHandles.pstCurrent = nullptr;
 }
 
-const CFG_TESTRUN_HANDLE *TrialOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal)) {
-        Fail(uiRet, "GetDomainID");
-        return nullptr;
-    }
-    const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
-    if (!pstHandle)
-        Fail(CFG_ERR_PARA_NULLPTR, "GetCurTestrun");
-    return pstHandle && pstHandle->usSessionId == usSessionId ? pstHandle : nullptr;
-}
-
 } // namespace
 
 CFG_ROLLBACK_HANDLE *CFG_GetVsRollbackHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -329,14 +316,17 @@ void CFG_DeleteAllVsTestrunHandle(CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_TestRun_IsTestrunSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_TESTRUN_HANDLE *pstHandle = TrialOfSession(usSessionId, pstLocal);
-    return pstHandle && pstHandle->enTestrunState == CFG_TESTRUN_RUNNING;
-}
-
-bool OwnsTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_TESTRUN_HANDLE *pstHandle = TrialOfSession(usSessionId, pstLocal);
-    return pstHandle && pstHandle->enTestrunState != CFG_TESTRUN_IDLE;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal)) {
+        Fail(uiRet, "GetDomainID");
+        return false;
+    }
+    const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
+    if (!pstHandle) {
+        Fail(CFG_ERR_PARA_NULLPTR, "GetCurTestrun");
+        return false;
+    }
+    return pstHandle->enTestrunState == CFG_TESTRUN_RUNNING && pstHandle->usSessionId == usSessionId;
 }
 
 void CFG_SetTestrunForbidAlter(CFG_LOCAL_DATA *pstLocal, uint32_t uiFlag)

@@ -120,8 +120,6 @@ void CFG_DeleteAllVsTestrunHandle(CFG_LOCAL_DATA *pstLocal);
 
 // Whether the session owns the trial that runs in its virtual system.
 bool CFG_TestRun_IsTestrunSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-// Also one that is being taken back: that may fail, and then the trial goes on, and needs its owner.
-bool OwnsTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 // While set, commits are not asked to confirm a trial; the queues set it around a replay.
 void CFG_SetTestrunForbidAlter(CFG_LOCAL_DATA *pstLocal, uint32_t uiFlag);

@@ -13,6 +13,7 @@
 #include "frame/queue/queue.h"
 #include "frame/queue/session_hold.h"
 #include "frame/state/local_data.h"
+#include "platform/depository/save_hold.h"
 #include "session/lock/lock.h"
 #include "session/lock/startup_lock.h"
 #include "session/lock/system_lock.h"
@@ -29,18 +30,12 @@ constexpr size_t WORD_COUNT = 44; // offset of the number of words before the pa
 // A temporary session that holds a lock for somebody. Shared locks may overlap, each with its own time.
 struct SCRIPT_SESSION {
     DLL_NODE stNode;
-    uint16_t usSessionId;
+    uint16_t
+        usSessionId; // none: it keeps out the saves of the domain, and without a timer ends with the asker's session
     uint16_t usAsker;
     uint8_t ucType;
-    CFG_BASE_TIMER stTimer;
-};
-
-// Keeps the saves of a domain out.
-struct SAVE_LOCK {
-    DLL_NODE stNode;
     DomainId stDomain;
-    uint16_t usAsker;
-    CFG_BASE_TIMER stTimer; // without a handle: it ends with the asker's session
+    CFG_BASE_TIMER stTimer;
 };
 
 bool IsUserLock(uint8_t ucType)
@@ -197,21 +192,22 @@ uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
     return (stHeld.ucLockFlag == 1 ? EndTemporary : Release)(stHeld.usSsnId, stHeld.ucScriptLockType, pstLocal);
 }
 
-bool IsIn(const SAVE_LOCK &stLock, uint32_t uiLrID, uint32_t uiVrID)
+bool KeepsSavesOut(const SCRIPT_SESSION &stLock, uint32_t uiLrID, uint32_t uiVrID)
 {
-    return stLock.stDomain.uiLrID == uiLrID && stLock.stDomain.uiVrID == uiVrID;
+    return stLock.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE && stLock.stDomain.uiLrID == uiLrID &&
+           stLock.stDomain.uiVrID == uiVrID;
 }
 
 // Saves may run again when nobody else keeps them out.
-uint32_t EndSaveLock(SAVE_LOCK &stLock, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
+uint32_t EndSaveLock(SCRIPT_SESSION &stLock, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
 {
-    DLL_LIST &stList = pstLocal->stHa.stSaveLocks;
+    DLL_LIST &stList = pstLocal->stHa.stScriptSessions;
     const auto [uiLrID, uiVrID] = stLock.stDomain;
     CFG_StopTimer(&stLock.stTimer, pstLocal);
     PLT_ListRemove(&stList, &stLock.stNode);
     FreeBlock(&stLock);
-    for (const SAVE_LOCK &stOther : ListOf<SAVE_LOCK>(stList))
-        if (IsIn(stOther, uiLrID, uiVrID))
+    for (const SCRIPT_SESSION &stOther : ListOf<SCRIPT_SESSION>(stList))
+        if (KeepsSavesOut(stOther, uiLrID, uiVrID))
             return CFG_OK;
     const uint32_t uiRet = PLT_HoldSaves(uiLrID, uiVrID, false);
     CMF_Diag(pstLocal->ThisCid, uiRet, szFormat, uiRet);
@@ -221,8 +217,8 @@ uint32_t EndSaveLock(SAVE_LOCK &stLock, const char *szFormat, CFG_LOCAL_DATA *ps
 template <class Condition> bool EndSaveLocks(Condition isMeant, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
 {
     bool bFound = false;
-    for (SAVE_LOCK &stOne : ListOf<SAVE_LOCK>(pstLocal->stHa.stSaveLocks))
-        if (isMeant(stOne)) {
+    for (SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
+        if (stOne.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE && isMeant(stOne)) {
             EndSaveLock(stOne, szFormat, pstLocal);
             bFound = true;
         }
@@ -470,17 +466,19 @@ uint32_t CFG_SetLockVrCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint32_t
 uint32_t CFG_LockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    Block<SAVE_LOCK> pstNew(NewBlock<SAVE_LOCK>(pstLocal));
+    Block<SCRIPT_SESSION> pstNew(NewBlock<SCRIPT_SESSION>(pstLocal));
     if (!pstNew)
         return CFG_ERR_MALLOC_FAILED;
     const uint32_t uiRet = PLT_HoldSaves(uiLrID, uiVrID, true);
     CMF_Diag(pstLocal->ThisCid, uiRet, "[SaveExclusive]:Lock, SetDoingSaveOpFlag TRUE, uiRet:0x%x", uiRet);
     if (uiRet)
         return uiRet;
-    SAVE_LOCK &stLock = *pstNew.release();
+    SCRIPT_SESSION &stLock = *pstNew.release();
     stLock.stDomain = {uiLrID, uiVrID};
+    stLock.usSessionId = CFG_SESSION_NONE;
     stLock.usAsker = pstPara->usSsnId;
-    PLT_ListAddTail(&pstLocal->stHa.stSaveLocks, &stLock.stNode);
+    stLock.ucType = CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE;
+    PLT_ListAddTail(&pstLocal->stHa.stScriptSessions, &stLock.stNode);
     if (pstPara->ucFlag != 1 || !pstPara->uiMs)
         return CFG_OK;
     stLock.stTimer.stPara = {.uiEvt = CFG_TIMER_LOCK_SAVE, .ullOwner = TimerOwnerOf(&stLock)};
@@ -497,8 +495,10 @@ uint32_t CFG_UnLockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_
                                     CFG_LOCAL_DATA *pstLocal)
 {
     constexpr char TEXT[] = "[SaveExclusive]:Unlock, SetDoingSaveOpFlag FALSE, uiRet:0x%x";
-    const auto isHere = [=](const SAVE_LOCK &stLock) { return IsIn(stLock, uiLrID, uiVrID); };
-    const auto isOwn = [=](const SAVE_LOCK &stLock) { return isHere(stLock) && stLock.usAsker == pstPara->usSsnId; };
+    const auto isHere = [=](const SCRIPT_SESSION &stLock) { return KeepsSavesOut(stLock, uiLrID, uiVrID); };
+    const auto isOwn = [=](const SCRIPT_SESSION &stLock) {
+        return isHere(stLock) && stLock.usAsker == pstPara->usSsnId;
+    };
     if (!EndSaveLocks(isOwn, TEXT, pstLocal)) // somebody else may unlock for it
         EndSaveLocks(isHere, TEXT, pstLocal);
     return CFG_OK;
@@ -506,13 +506,13 @@ uint32_t CFG_UnLockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_
 
 void EndSaveLocksOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    EndSaveLocks([=](const SAVE_LOCK &stLock) { return stLock.usAsker == usSessionId && !stLock.stTimer.hTimer; },
+    EndSaveLocks([=](const SCRIPT_SESSION &stLock) { return stLock.usAsker == usSessionId && !stLock.stTimer.hTimer; },
                  "[SaveExclusive]:Session ends, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
 }
 
 uint32_t CFG_LockSaveExclusiveTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
-    auto *pstLock = pstPara ? TimerOwner<SAVE_LOCK>(pstPara) : nullptr;
+    auto *pstLock = pstPara ? TimerOwner<SCRIPT_SESSION>(pstPara) : nullptr;
     if (!pstLock || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     return EndSaveLock(*pstLock, "[SaveExclusive]:Timout, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
@@ -556,16 +556,16 @@ void ForgetScriptSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 
 void ForgetScriptSessions(CFG_LOCAL_DATA *pstLocal)
 {
+    EndSaveLocks([](const SCRIPT_SESSION &) { return true; },
+                 "[SaveExclusive]:End, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
     while (const auto *pstOne = ListHead<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
         ForgetScriptSession(pstOne->usSessionId, pstLocal);
-    EndSaveLocks([](const SAVE_LOCK &) { return true; }, "[SaveExclusive]:End, SetDoingSaveOpFlag FALSE, uiRet:0x%x",
-                 pstLocal);
 }
 
 CFG_BASE_TIMER ScriptLockTimer(CFG_LOCAL_DATA *pstLocal)
 {
     for (const SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
-        if (stOne.usSessionId == pstLocal->stScriptLock.usSsnId)
+        if (stOne.usSessionId == pstLocal->stScriptLock.usSsnId && stOne.usSessionId != CFG_SESSION_NONE)
             return stOne.stTimer;
     return {};
 }

@@ -1,7 +1,6 @@
 #include "session/lock/cmf_lock.h"
 
 #include <string>
-#include <vector>
 
 #include "debug/registration.h"
 #include "frame/failure.h"
@@ -514,17 +513,6 @@ uint32_t CFG_CmfUnlockByHandle(const CFG_CMF_UNLOCK_PARA *pstPara, CFG_LOCAL_DAT
                  "No matched cmf lock when proc unlock,bFindLock:%u,handleid:%u,locktype:%u,lockTrigger:0x%x", 0,
                  pstPara->uiHandle, pstPara->ucLockType, pstPara->uiLockTrigger);
     return CFG_INFO_CMFLOCK_NOT_FOUND;
-}
-
-void EndLocksAskedFor(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    std::vector<uint16_t> holders;
-    for (const CFG_DLL_DATA_NODE &stNode : Nodes(pstLocal->stSession.stCmfLock.stRunning))
-        if (const CFG_CMF_LOCK_REC &stRec = *RunningOf(stNode)->pstRec;
-            stRec.usTriggerSsnId == usSessionId && OwnsLockSession(stRec))
-            holders.push_back(stRec.usLockSsnId);
-    for (const uint16_t usHolder : holders)
-        Report(CFG_DeleteSysTempSession(usHolder, pstLocal), "DeadLocker");
 }
 
 // --- The lock's time ----------------------------------------------------------------------------

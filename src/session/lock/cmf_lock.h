@@ -118,7 +118,4 @@ uint32_t CFG_InsertDllNodeWithAging(void *pvData, DLL_LIST *pstList, uint32_t ui
 void CFG_CmfLockDebugFormat(void *pvOutput, CMF_DBG_PRINT pfnPrint);
 void CFG_CmfLockInfoFormat(void *pvOutput, CMF_DBG_PRINT pfnPrint, uint32_t uiHeader, const CFG_CMF_LOCK_REC *pstRec);
 
-// The component that has asked for them in this session has died: the sessions that hold locks for it end.
-void EndLocksAskedFor(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-
 } // extern "C"
