@@ -612,7 +612,7 @@ private:
 
     Task<uint32_t> AskOther(Errand errand) { return AskOther(errand, {SoftwareFolder()}); }
 
-    // Waits for the answer, and gives up when none can come any more: the asked process has gone, or the other board
+    // Waits for the answer, and gives up when none can come any more: the asked process has gone or hangs, or the other board
     // has failed to take over and this board is the active one again.
     Task<uint32_t> AskOther(uint8_t type, std::vector<std::string> paths)
     {
@@ -622,7 +622,7 @@ private:
         Task<uint32_t> answer = ResultOfOther(OrderOf(*this, type, paths).Take());
         const std::function<bool()> isOver = [&] {
             hasSteppedDown |= wasActive && !IsActive();
-            return answer.Done() || OtherProcess() != asked || (hasSteppedDown && IsActive());
+            return answer.Done() || OtherProcess() != asked || PLT_HaHangs() || (hasSteppedDown && IsActive());
         };
         co_await ticker.Until(isOver, 2 * STEP_MS);
         co_return answer.Done() ? answer.Value() : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;

@@ -103,7 +103,7 @@ void HandleControl(uint32_t node, const ControlBody &body)
         break;
     case Control::IdleAnswer:
         if (!body.value)
-            BackupAnswers();
+            OtherAnswers();
         if (!body.value || body.value != question.number)
             break;
         question.answers++;

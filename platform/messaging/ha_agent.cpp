@@ -74,7 +74,7 @@ struct {
     uint64_t pause = 0;
     bool refillWaits = false;
 
-    uint64_t askAt = 0; // whether the standby still takes messages
+    uint64_t askAt = 0; // whether the other board still takes messages
     uint32_t unanswered = 0;
 
     std::map<uint32_t, std::map<uint32_t, bool>> watched; // component -> its partners -> reported as up
@@ -188,17 +188,22 @@ void Log(uint32_t cid, uint32_t code, const char *item, const char *text)
     PLT_LogWrite(&rec, text);
 }
 
+// Who is needed by this board: as its standby, or for an upgrade that it leads.
+bool NeedsOther()
+{
+    return agent.hasBackup || (agent.held && agent.other.component);
+}
+
 // The standby does not go when it hangs, and whoever needs its answer would wait for it. All that waits ends as if
 // it had gone; it reads that it must begin anew as soon as it goes on.
-void WatchBackup()
+void WatchOther()
 {
-    if (!agent.hasBackup || PLT_NowMs() < agent.askAt)
+    if (!NeedsOther() || PLT_NowMs() < agent.askAt)
         return;
-    if (agent.unanswered < MostUnanswered) {
-        ++agent.unanswered;
-        agent.askAt = PLT_NowMs() + AskEveryMs;
-        return Tell(NewControl(Control::IdleQuery));
-    }
+    agent.askAt = process.cfg.bManualHa ? Never : PLT_NowMs() + AskEveryMs;
+    Tell(NewControl(Control::IdleQuery));
+    if (agent.unanswered++ != MostUnanswered)
+        return;
     Log(AgentCid(), PLT_ERR_TIMEOUT, "StandbyHangs", "the standby has taken no message for 8 minutes");
     if (agent.stepsDown)
         agent.renewAs = Active; // nobody takes over
@@ -368,19 +373,19 @@ void HandleHaControl(const ControlBody &body)
     }
 }
 
-void BackupAnswers()
+void OtherAnswers()
 {
     agent.unanswered = 0;
 }
 
 uint64_t HaDeadline()
 {
-    return std::min(agent.refillWaits ? agent.refillAt.value_or(0) : Never, agent.hasBackup ? agent.askAt : Never);
+    return std::min(agent.refillWaits ? agent.refillAt.value_or(0) : Never, NeedsOther() ? agent.askAt : Never);
 }
 
 void FinishHaSwitch()
 {
-    WatchBackup();
+    WatchOther();
     if (agent.refillWaits && agent.refillAt.value_or(0) <= PLT_NowMs()) {
         agent.refillWaits = false;
         TellNewBackup();
@@ -585,6 +590,13 @@ void PLT_HaComeBack(void)
 void PLT_HaHold(bool bHold)
 {
     agent.held = bHold;
+    if (!agent.hasBackup)
+        agent.unanswered = 0;
+}
+
+bool PLT_HaHangs(void)
+{
+    return agent.unanswered > MostUnanswered;
 }
 
 bool PLT_IsElsewhere(uint32_t uiId)

@@ -13,7 +13,7 @@ void PartnerChanged(uint32_t cid, bool up, bool forGood);
 void ComponentStarts(uint32_t cid);
 void ComponentStops();
 void HandleHaControl(const ControlBody &body);
-void BackupAnswers(); // the question whether it still takes messages
+void OtherAnswers(); // the question whether it still takes messages
 // Does what must not happen inside a handler: exchanging the component for a new one.
 void FinishHaSwitch();
 uint64_t HaDeadline(); // when it has something to do again; UINT64_MAX: never

@@ -7,6 +7,8 @@ extern "C" {
 
 // While held, PLT_HaSwitch does nothing. A board that dies is replaced all the same.
 void PLT_HaHold(bool bHold);
+// Whether the other board has answered nothing for 8 minutes, while it was the standby or this one held.
+bool PLT_HaHangs(void);
 // The other board becomes the active one, held or not. False: this one is not the active one, or that one
 // has not started.
 bool PLT_HaHandOver(void);

@@ -310,6 +310,23 @@ TEST_F(Version, AStandbyThatRestartsInTheUpgradeJoinsItAgain)
     EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
 }
 
+TEST_F(Version, OneWhoseStandbyHangsIsGivenUpAndDisturbsNobodyLater)
+{
+    Fill();
+    board::Task<uint32_t> order = Begin(UpgradeOrder::START, Product());
+    StepUntil([&] { return IsUpgrading(Local()); });
+    other.Silence(true);
+    EXPECT_TRUE(PassBesideSilence(9 * MINUTE_MS, [&] { return order.Done(); }));
+    other.Silence(false);
+    EXPECT_EQ(order.Value(), CFG_ERR_BACKUP_GONE_ON_BATCH_BAK);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, 3 * MINUTE_MS));
+    ExpectOver();
+    EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+    EXPECT_TRUE(Alike());
+    TakeOver();
+    ExpectInService("port port4 mtu 2000");
+}
+
 // The standby finds that out, and has nobody then who could tell.
 TEST_F(Version, OneThatNoComponentCanBeginWithIsGivenUpAtOnce)
 {
