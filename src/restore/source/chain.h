@@ -2,14 +2,17 @@
 // on with.
 //
 // What a start goes by                       where it stands               who writes it
-//   the startup file's name                  data/qebfile.ini              CFG_UpdateNextStartupFile
+//   the startup file's name                  data/qebfile.ini              by choice: ChooseNextStartupFile; else, at a
+//                                                                          start or on a standby, CFG_UpdateNextStartupFile
 //   the same, where the product keeps it     the product                   the product, and that function
 //   the startup mode                         data/qebfile.ini              file/startup/startup_mode.h
 //   a start of another kind, once            board.ini, "restore_mode"     the operator
 //   the base of the points; 0: none counts   box/cfgdiff_mng.dat           file/startup/point_base.h
+//   what runs, if the points build on that   box/running.dat               file/startup/running_store.h
+//   whether somebody has chosen that file,   data/qebfile.ini              file/save/own_save.h
+//     or has deleted it
 //   a choice that was under way              box/startup.note              ChooseNextStartupFile
 //   a trial that nobody has confirmed        box/trial.note                TellPointsOfTrial
-//   the only database that the points fit    box/owner.note                TiePointsToStartup
 //   which change, save and text it is of     each database                 each save
 //   which files the database holds already   data/qebfile.ini, "VS_n"      vs/held_file.h
 //   which files are of an earlier system     data/qebfile.ini, "VS_n"      vs/birth.h
