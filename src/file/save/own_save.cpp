@@ -113,7 +113,9 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
         return OwnSave::FILE;
     if (DomainOf(uiVrID, pstLocal))
         return enChoice == Choice::NONE ? OwnSave::FILE : OwnSave::NOTHING;
-    const bool bStore = enChoice == Choice::COMMITTED || (bForCommits && !LacksStartupFile(uiVrID, enChoice, pstLocal));
+    const bool bStore =
+        enChoice == Choice::COMMITTED ||
+        (bForCommits && !LacksStartupFile(uiVrID, enChoice, pstLocal) && !CFG_IsNextStartupCfgMode(pstLocal));
     return bStore ? OwnSave::STORE : OwnSave::FILE;
 }
 
@@ -152,8 +154,23 @@ void KeepCommits(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         PLT_DmMissCommit();
 }
 
+// A start by the text alone gives no more than the startup file has.
+static void SaveForTextStart(CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint8_t PAUSE_TICKS = 12; // a minute between two attempts
+    uint8_t &ucPause = pstLocal->stFile.stWaitingCommits.ucPause;
+    if (ucPause) {
+        --ucPause;
+    } else if (CFG_IsNextStartupCfgMode(pstLocal) && WhatToSave(0, true, pstLocal) == OwnSave::FILE &&
+               IsSaveWorthwhile(0, pstLocal)) {
+        ucPause = PAUSE_TICKS;
+        SaveCommits(pstLocal);
+    }
+}
+
 void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal)
 {
+    SaveForTextStart(pstLocal);
     uint32_t uiBase = 0, uiLast = 0;
     if (!SavesEachCommit(pstLocal->stPolicy) || TrialStateOf(0, pstLocal) ||
         CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) != PLT_ERR_POINT_DAMAGED)

@@ -209,7 +209,8 @@ void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     char szStore[CFG_PATH_LEN] = "";
     if (!FindStore(szStore, pstLocal) || strcmp(szStore, stCtx.szRelDbPath) == 0)
         return;
-    WarnOfDifferences(stCtx, CFG_ERR_FILE_INVALIDATA, "StoreUnused", "StartupDatabaseLost", pstLocal);
+    if (!CFG_IsNextStartupCfgMode(pstLocal)) // otherwise the startup file was to count, and has been kept up to date
+        WarnOfDifferences(stCtx, CFG_ERR_FILE_INVALIDATA, "StoreUnused", "StartupDatabaseLost", pstLocal);
     Report(CMF_DBDiff_UpdateBaseID(0, 0, "store unused", pstLocal), "UpdateBaseID");
 }
 
