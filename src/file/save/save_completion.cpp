@@ -116,7 +116,7 @@ CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
 std::vector<const CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal)
 {
     std::vector<const CFG_SAVE_CONTEXT *> saves;
-    for (uint16_t i = 0; pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
+    for (uint16_t i = 0; pstLocal && pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
         if (pstLocal->pstWaitQueue[i].usIsFree)
             continue;
         for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList))
@@ -455,7 +455,7 @@ uint32_t CFG_SaveMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LO
 
 void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    for (uint16_t i = 0; pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
+    for (uint16_t i = 0; pstLocal && pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
         if (pstLocal->pstWaitQueue[i].usIsFree)
             continue;
         for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList)) {
