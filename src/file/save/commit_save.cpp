@@ -149,7 +149,7 @@ void KeepUnchangedCommit(CFG_SESSION_CB *pstSession, CFG_COMMIT_CONTEXT *pstComm
         return;
     CFG_TriggerSave4Commit(pstSession->uiLrId, uiVrID, pstSession, pstCommit, pstLocal);
     if (!bChosen)
-        return;
+        return TellStandbyOfStore(pstLocal);
     UpdateHeldFileOnCommit(uiVrID, pstLocal);
     if (uiVrID)
         TellStandbySavedFiles(uiVrID, "", pstLocal);
