@@ -2,12 +2,15 @@
 
 #include "file/save/own_save.h"
 #include "file/startup/boot_startup.h"
+#include "file/startup/running_store.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
 #include "ha/role/batch_end.h"
+#include "platform/helpers/chosen_start.h"
+#include "platform/system/board_service.h"
 #include "restore/database/adaptation_file.h"
 #include "restore/database/own_database.h"
 #include "restore/domain.h"
@@ -71,6 +74,8 @@ uint32_t CheckRunningDatabase(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_UpdateLrConfigIDAfterRestore(0, pstLocal);
     UpdateChoiceOnStart(0, false, pstLocal);
+    if (RPM_IsOnIssuStat() && SavesEachCommit(pstLocal->stPolicy) && !PLT_DmArePointsVoid())
+        Report(WriteStore(pstLocal), "WriteStore"); // what there was is of the other version
     uint32_t uiRdbId = CFG_DB_NONE;
     return CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal);
 }

@@ -223,6 +223,21 @@ TEST_P(EachKind, AnOrderToKeepWhatRunsLeavesTheStartupFile)
     EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_RELDB);
 }
 
+// The board keeps the text up to date then.
+TEST_P(EachKind, AStartByTheTextAloneHasWhatWasCommitted)
+{
+    Settle(mine);
+    EXPECT_EQ(Once([&](board::Session &session) {
+                  return session.Perform(CFG_ACTION_STARTUP_MODE, board::BytesOf(CFG_STARTUP_MODE_REC{1}));
+              }),
+              0u);
+    for (const char *line : {"port later", "port last"}) {
+        Commit(line);
+        Pass(2 * 60 * 1000);
+        ExpectAfterRestart(Running());
+    }
+}
+
 // The trial's commit asks for the automatic save, which has to wait until it is confirmed.
 TEST_F(StartupFile, AConfirmedTrialCountsAfterTheChoiceOfAnOlderFile)
 {

@@ -203,11 +203,12 @@ bool HasLostCommits(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     return uiBase != 0 && uiLast > uiBase;
 }
 
-// Whoever can't take the store has lost what is in it. The points go with it, since they build on it.
+// Whoever can't take the store has lost what is in it. The points go with it, since they build on it. An upgrade brings a
+// database of its own, which has all of it.
 void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     char szStore[CFG_PATH_LEN] = "";
-    if (!FindStore(szStore, pstLocal) || strcmp(szStore, stCtx.szRelDbPath) == 0)
+    if (RPM_IsOnIssuStat() || !FindStore(szStore, pstLocal) || strcmp(szStore, stCtx.szRelDbPath) == 0)
         return;
     if (!CFG_IsNextStartupCfgMode(pstLocal)) // otherwise the startup file was to count, and has been kept up to date
         WarnOfDifferences(stCtx, CFG_ERR_FILE_INVALIDATA, "StoreUnused", "StartupDatabaseLost", pstLocal);
