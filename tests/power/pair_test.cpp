@@ -127,23 +127,31 @@ TEST_F(Pair, AFillTakesInNoPointsThatABrokenOneHasLeft)
     EXPECT_TRUE(Alike());
 }
 
-// The fill keeps the board from saving what the trial has brought, but not for long.
-TEST_F(Pair, ATrialThatIsConfirmedWhileAStandbyIsFilledIsAnsweredSoon)
+// Behind the choice of another startup file the next start is to give what the trial has brought, on both boards.
+TEST_F(Pair, ATrialThatIsConfirmedWhileAStandbyIsFilledIsAnsweredSoonAndReachesIt)
 {
     constexpr uint32_t SOON_MS = 10000;
     Do(Session().Save("old.cfg"));
     EXPECT_EQ(user->Edit("port more"), 0u);
     EXPECT_EQ(user->Commit(), 0u);
-    Do(Session().SetStartup("old.cfg"));
-    EXPECT_EQ(user->Edit("port tried"), 0u);
-    EXPECT_EQ(user->Commit({.kind = TRIAL, .trialSeconds = TRIAL_SECONDS}), 0u);
-    other.Start(folder);
-    StepUntil([this] { return IsBatchRunning(Local()->stBackupCb); });
-    EXPECT_EQ(Ask(Session().Commit(), SOON_MS).result, 0u);
-    const std::string before = Running();
-    user.reset();
-    StartThisAlone();
-    EXPECT_EQ(Running(), before);
+    for (const bool isCutInFill : {true, false}) {
+        SCOPED_TRACE(isCutInFill);
+        Do(Session().SetStartup("old.cfg"));
+        EXPECT_EQ(user->Edit(isCutInFill ? "port tried" : "port triedagain"), 0u);
+        EXPECT_EQ(user->Commit({.kind = TRIAL, .trialSeconds = TRIAL_SECONDS}), 0u);
+        other.Start(folder);
+        StepUntil([this] { return IsBatchRunning(Local()->stBackupCb); });
+        EXPECT_EQ(Ask(Session().Commit(), SOON_MS).result, 0u);
+        const std::string before = Running();
+        if (!isCutInFill) {
+            StepUntil([this] { return !IsBatchRunning(Local()->stBackupCb); });
+            EXPECT_TRUE(Alike());
+        }
+        user.reset();
+        isCutInFill ? StartThisAlone() : StartOtherAlone();
+        EXPECT_EQ(Running(), before);
+        LogIn();
+    }
 }
 
 TEST_F(Pair, BothKnowOfASaveThatGaveWayToACommitUntilItIsMadeUpFor)

@@ -11,6 +11,7 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/backup_alarm.h"
 #include "debug/log_id.h"
+#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/state/perf_trace.h"
@@ -249,6 +250,8 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     TellStandby(CFG_BAKEVT_USER_SESSIONS, nullptr, pstLocal);
     TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
     TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal); // which may have changed meanwhile
+    if (ChoiceOf(0, pstLocal) == Choice::COMMITTED)        // by a trial that was confirmed meanwhile, perhaps
+        TellStandbySavedFiles(0, "", pstLocal);
     CopyDatabasesToNewStandby(pstLocal);
     TellNewStandbySavedFiles(pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
