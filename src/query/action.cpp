@@ -25,6 +25,7 @@
 #include "query/display/state_query.h"
 #include "restore/translation/translation_task.h"
 #include "session/app_trans.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -177,9 +178,12 @@ uint32_t CFG_OnActionClearActiveAlm(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
         return uiRet;
     const uint32_t uiVrID = CMF_GetVRID(pstReq);
     uint32_t uiResult = CFG_OK;
-    if (name == "DB_RESTORE_FAIL")
-        CFG_DeleteDBRestoreAlarm(pstLocal);
-    else if (name == "STARTUPFILE_INTEGRITY_FAIL")
+    if (name == "DB_RESTORE_FAIL") { // the board's; the others are those of one system
+        if (MayReachVs(CMF_GetSessionID(pstReq), 0, pstLocal))
+            CFG_DeleteDBRestoreAlarm(pstLocal);
+        else
+            uiResult = CFG_INFO_NOT_ALLOWED;
+    } else if (name == "STARTUPFILE_INTEGRITY_FAIL")
         for (uint32_t uiKind = 0; uiKind < INTEGRITY_KINDS; ++uiKind)
             CFG_DeleteStartupIntegrityFailAlarm(uiVrID, uiKind, pstLocal);
     else if (name == "CONFIGURATION_UNSAVED")

@@ -5,15 +5,18 @@
 
 #include "board/console/consoles.h"
 #include "board/language/configuration_file.h"
+#include "debug/alarm/active_alarm.h"
 #include "debug/query/database_query.h"
 #include "debug/query/information_query.h"
 #include "file/inner_transaction.h"
+#include "file/startup/integrity.h"
 #include "platform/log/debug_query.h"
 #include "platform/model/difference.h"
 #include "platform/model/model.h"
 #include "query/action.h"
 #include "query/display/state_query.h"
 #include "restore/delete_data.h"
+#include "restore/source/statistics.h"
 #include "session/config_init_all.h"
 #include "session/create_session.h"
 #include "session/delete_session.h"
@@ -251,6 +254,29 @@ TEST_F(Bounds, NoEditChangesWhatOthersHave)
                               "saveserver 0 3 address 192.0.2.1 user me password secret"}),
               0u);
     EXPECT_EQ(Others(), before);
+}
+
+TEST_F(VirtualSystems, AUserEndsTheAlarmsOfHisSystemOnly)
+{
+    CreateRedAndBlue();
+    for (const uint32_t vs : {RED, BLUE})
+        ASSERT_EQ(CFG_ReportStartupIntegrityFailAlarm(vs, CFG_INTEGRITY_STARTUP, Local()), 0u);
+    CFG_ACTIVE_ALARM ofBoard{};
+    const QEB_SYSTIME now{};
+    CFG_SetActiveAlarmVal(&ofBoard, 0, 0, 0, 0, CFG_ALARM_RESTORE_FAILED, 2);
+    ASSERT_EQ(CFG_ActiveAlarmAdd(&ofBoard, &now, 0, Local()), 0u);
+    const auto clear = [&](uint32_t vs, const std::string &name) {
+        char record[64] = "";
+        name.copy(record, sizeof record - 1);
+        User user(*this, false, {.vs = vs});
+        return Ask(user.Session().Act(CFG_ACTION_CLEAR_ALARM, board::BytesOf(record), 1), MINUTE_MS).result;
+    };
+    EXPECT_EQ(clear(RED, "STARTUPFILE_INTEGRITY_FAIL"), 0u);
+    EXPECT_TRUE(CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, Local())) << "blue's";
+    EXPECT_NE(clear(RED, "DB_RESTORE_FAIL"), 0u);
+    EXPECT_TRUE(CFG_IsActAlarmExist(CFG_ALARM_RESTORE_FAILED, Local()));
+    EXPECT_EQ(clear(BLUE, "STARTUPFILE_INTEGRITY_FAIL"), 0u);
+    EXPECT_FALSE(CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, Local()));
 }
 
 TEST_F(VirtualSystems, NobodySavesOverTheBoardsBackups)
