@@ -12,7 +12,6 @@
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun.h"
 #include "debug/trace/packet_trace_handle.h"
-#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/own_request.h"

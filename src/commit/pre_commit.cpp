@@ -9,7 +9,6 @@
 #include "commit/commit_time.h"
 #include "commit/trial/commit_testrun.h"
 #include "file/save/commit_save.h"
-#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"

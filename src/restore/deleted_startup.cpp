@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "file/startup/point_base.h"
 #include "file/startup/running_store.h"
 #include "file/startup/startup_file.h"

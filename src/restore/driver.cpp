@@ -1,7 +1,7 @@
 #include "restore/driver.h"
 
-#include "file/save/own_save.h"
 #include "file/startup/boot_startup.h"
+#include "file/startup/choice.h"
 #include "file/startup/running_store.h"
 #include "frame/failure.h"
 #include "frame/list.h"

@@ -5,7 +5,7 @@
 #include "file/configuration_file.h"
 #include "file/leftover.h"
 #include "file/operation/operation_file.h"
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "file/startup/integrity.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_copy.h"

@@ -11,7 +11,6 @@
 #include "commit/trial/testrun_abort.h"
 #include "debug/registration.h"
 #include "file/save/commit_save.h"
-#include "file/save/own_save.h"
 #include "frame/entry/session_machine.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"

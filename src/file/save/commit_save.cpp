@@ -8,6 +8,7 @@
 #include "debug/trace/mass_log.h"
 #include "file/save/own_save.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/choice.h"
 #include "file/startup/point_base.h"
 #include "file/startup/running_store.h"
 #include "frame/failure.h"

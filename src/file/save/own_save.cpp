@@ -1,14 +1,11 @@
 #include "file/save/own_save.h"
 
-#include <algorithm>
-#include <string>
-#include <string_view>
-
 #include "commit/trial/testrun.h"
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
 #include "file/save/automatic_save.h"
 #include "file/save/background_save.h"
+#include "file/startup/choice.h"
 #include "file/startup/point_base.h"
 #include "file/startup/running_store.h"
 #include "file/startup/startup_action.h"
@@ -16,27 +13,14 @@
 #include "frame/failure.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
-#include "ha/upgrade/upgrade.h"
 #include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
-#include "platform/helpers/startup_profile.h"
 #include "platform/model/point.h"
-#include "platform/system/startup.h"
 #include "query/action.h"
 #include "restore/dcn.h"
-#include "restore/source/chain.h"
-#include "vs/description.h"
 
 namespace
 {
-
-constexpr char KEY[] = "startup choice";
-constexpr std::string_view WORDS[] = {"", "chosen", "committed", "deleted"}; // by Choice
-
-uint32_t DomainOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    return uiVrID && CFG_VsModeGet(pstLocal->uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
-}
 
 // What has no startup file, and is to have one, is saved into the usual one.
 bool LacksStartupFile(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal)
@@ -48,60 +32,6 @@ bool LacksStartupFile(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal
 
 } // namespace
 
-// ---- The note -----------------------------------------------------------------------------------
-
-Choice ChoiceOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    char szWord[16] = "";
-    if (CFG_GetValueFromProfile(CFG_FILE_PROFILE, ProfileSectionOf(DomainOf(uiVrID, pstLocal)).c_str(), KEY, szWord,
-                                sizeof(szWord)))
-        return Choice::NONE;
-    const auto pstWord = std::ranges::find(WORDS, std::string_view(szWord));
-    return pstWord == std::end(WORDS) ? Choice::NONE : static_cast<Choice>(pstWord - WORDS);
-}
-
-void SetChoice(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal)
-{
-    if (ChoiceOf(uiVrID, pstLocal) == enChoice)
-        return;
-    const std::string word = '"' + std::string(WORDS[static_cast<size_t>(enChoice)]) + '"';
-    Report(CFG_WriteProfileString(CFG_FILE_PROFILE, ProfileSectionOf(DomainOf(uiVrID, pstLocal)).c_str(), KEY,
-                                  word.c_str()),
-           "StartupChoice");
-}
-
-void NoteChoice(uint32_t uiVrID, bool bOfWhatRuns, CFG_LOCAL_DATA *pstLocal)
-{
-    SetChoice(uiVrID, bOfWhatRuns ? Choice::NONE : Choice::CHOSEN, pstLocal);
-}
-
-void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
-{
-    if (IsNextStartupPath(pstLocal->uiLrID, uiVrID, szPath, pstLocal))
-        SetChoice(uiVrID, Choice::NONE, pstLocal);
-}
-
-void NoteCommitBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    if (ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN)
-        SetChoice(uiVrID, Choice::COMMITTED, pstLocal);
-}
-
-void UpdateChoiceOnStart(uint32_t uiVrID, bool bReplayed, CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal);
-    if (!pstVrCb || (!bReplayed && pstVrCb->LsState == CFG_LS_BUILDRUN)) // the replay is still to come
-        return;
-    const uint8_t ucResult = pstVrCb->stRecover.ucResult;
-    const bool bTaken = IsDatabaseType(pstVrCb->uiRestoreType) || ucResult == CFG_RECOVER_OK ||
-                        ucResult == CFG_RECOVER_NONE; // no file was chosen
-    // Commits behind a choice come from the store, or from the database of an upgrade.
-    const Choice enChoice = ChoiceOf(uiVrID, pstLocal);
-    const bool bCommits = !bReplayed && (HasStore(pstLocal) || IsUpgrading(pstLocal) || RPM_IsOnIssuStat());
-    if (bTaken && (enChoice == Choice::CHOSEN || (enChoice == Choice::COMMITTED && !bCommits)))
-        SetChoice(uiVrID, Choice::NONE, pstLocal);
-}
-
 // ---- What is saved -----------------------------------------------------------------------------------
 
 OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
@@ -111,7 +41,7 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
         return OwnSave::NOTHING;
     if (!SavesEachCommit(pstLocal->stPolicy))
         return OwnSave::FILE;
-    if (DomainOf(uiVrID, pstLocal))
+    if (DomainOfChoice(uiVrID, pstLocal))
         return enChoice == Choice::NONE ? OwnSave::FILE : OwnSave::NOTHING;
     const bool bStore =
         enChoice == Choice::COMMITTED ||

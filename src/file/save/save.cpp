@@ -11,6 +11,7 @@
 #include "file/save/save_completion.h"
 #include "file/save/save_name.h"
 #include "file/server/periodic_backup.h"
+#include "file/startup/choice.h"
 #include "file/startup/point_base.h"
 #include "file/startup/running_store.h"
 #include "file/startup/startup_action.h"

@@ -6,7 +6,7 @@
 #include "debug/log_id.h"
 #include "debug/trace/mass_log.h"
 #include "file/configuration_file.h"
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "file/startup/point_base.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_file.h"

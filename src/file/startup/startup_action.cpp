@@ -14,7 +14,6 @@
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/automatic_save.h"
-#include "file/save/own_save.h"
 #include "file/save/save_bookkeeping.h"
 #include "file/save/save_detection.h"
 #include "file/save/save_prohibition.h"

@@ -2,9 +2,9 @@
 
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
-#include "file/save/own_save.h"
 #include "file/save/save_bookkeeping.h"
 #include "file/save/save_completion.h"
+#include "file/startup/choice.h"
 #include "frame/failure.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/config_policy.h"

@@ -5,7 +5,7 @@
 
 #include "backup/type/depository_type.h"
 #include "checkpoint/change_log.h"
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "file/startup/running_store.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"

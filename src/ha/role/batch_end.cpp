@@ -11,7 +11,7 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/backup_alarm.h"
 #include "debug/log_id.h"
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/state/perf_trace.h"

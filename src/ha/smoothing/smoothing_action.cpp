@@ -5,7 +5,7 @@
 
 #include "debug/alarm/active_alarm.h"
 #include "file/inner_transaction.h"
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "file/startup/running_store.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"

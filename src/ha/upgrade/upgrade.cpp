@@ -14,7 +14,7 @@
 #include "debug/trace/mass_log.h"
 #include "file/local_backup/local_backup.h"
 #include "file/save/automatic_save.h"
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "file/startup/integrity.h"
 #include "file/startup/running_store.h"
 #include "file/startup/startup_table.h"

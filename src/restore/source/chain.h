@@ -9,7 +9,7 @@
 //   a start of another kind, once            board.ini, "restore_mode"     the operator
 //   the base of the points; 0: none counts   box/cfgdiff_mng.dat           file/startup/point_base.h
 //   what runs, if the points build on that   box/running.dat               file/startup/running_store.h
-//   whether somebody has chosen that file,   data/qebfile.ini              file/save/own_save.h
+//   whether somebody has chosen that file,   data/qebfile.ini              file/startup/choice.h
 //     or has deleted it
 //   a choice that was under way              box/startup.note              ChooseNextStartupFile
 //   a trial that nobody has confirmed        box/trial.note                TellPointsOfTrial
