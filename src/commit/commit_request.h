@@ -17,7 +17,7 @@
 //
 // Without a standby its turns are over inside the call that would ask it. Before the effect has started a commit
 // ends without a trace. Afterwards every failure reaches the agent as CFG_ERR_EFFECT_WITH_ERR, but for a disk that is
-// full or fails.
+// full or fails. A commit that leaves too many points begins a save when its context ends (commit_context.h).
 #pragma once
 #include "commit/commit_context.h"
 #include "commit/commit_parameter.h"
