@@ -43,7 +43,7 @@
 #include "session/lock/lock.h"
 #include "session/system_session.h"
 #include "vs/config_restore.h"
-#include "vs/startup_choice.h"
+#include "vs/startup_source.h"
 
 namespace
 {

@@ -38,7 +38,7 @@
 #include "vs/home_folder.h"
 #include "vs/reach.h"
 #include "vs/reset.h"
-#include "vs/startup_choice.h"
+#include "vs/startup_source.h"
 #include "vs/waiting_files.h"
 
 namespace

@@ -32,7 +32,7 @@
 #include "vs/config_restore.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
-#include "vs/startup_choice.h"
+#include "vs/startup_source.h"
 
 namespace
 {

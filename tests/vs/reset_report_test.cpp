@@ -13,7 +13,7 @@
 #include "vs/config_restore.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
-#include "vs/startup_choice.h"
+#include "vs/startup_source.h"
 
 namespace
 {

@@ -25,7 +25,7 @@
 #include "platform/model/point.h"
 #include "platform/model/trial_note.h"
 #include "platform/system/protected_file.h"
-#include "vs/startup_choice.h"
+#include "vs/startup_source.h"
 #include "vs/waiting_files.h"
 
 namespace

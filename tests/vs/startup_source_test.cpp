@@ -1,5 +1,5 @@
 // What a virtual system starts from, and when its database already holds it.
-#include "vs/startup_choice.h"
+#include "vs/startup_source.h"
 
 #include <filesystem>
 

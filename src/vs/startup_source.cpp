@@ -1,4 +1,4 @@
-#include "vs/startup_choice.h"
+#include "vs/startup_source.h"
 
 #include "checkpoint/management_file.h"
 #include "debug/log_id.h"
