@@ -40,7 +40,7 @@ void Door::Say(uint32_t guest, Packet kind, std::string_view text)
 {
     std::lock_guard guard(lock);
     const auto to = guests.find(guest);
-    if (to == guests.end())
+    if (to == guests.end() || to->second.isOver)
         return;
     do {
         to->second.out.emplace_back(kind, text.substr(0, Link::LONGEST));
@@ -104,7 +104,7 @@ void Door::Serve()
             std::erase_if(guests, [](const auto &one) { return one.second.isOver && one.second.out.empty(); });
             for (const auto &[number, guest] : guests)
                 if (!guest.isGone) {
-                    const int events = (isClosing ? 0 : POLLIN) | (guest.out.empty() ? 0 : POLLOUT);
+                    const int events = (isClosing || guest.isOver ? 0 : POLLIN) | (guest.out.empty() ? 0 : POLLOUT);
                     sources.push_back({guest.link.Descriptor(), static_cast<short>(events), 0});
                     numbers.push_back(number);
                 }

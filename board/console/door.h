@@ -22,7 +22,8 @@ private:
     struct Guest {
         Link link;
         std::deque<std::pair<Packet, std::string>> out;
-        bool isGone = false, isOver = false, hasEntered = false;
+        bool isGone = false, hasEntered = false;
+        bool isOver = false; // neither heard nor told anything more, or who never reads would stay for ever
     };
     struct Arrival {
         uint32_t guest;
