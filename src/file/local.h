@@ -7,19 +7,12 @@
 #include "file/save/save_detection.h"
 #include "file/save/save_worker.h"
 
-// Commits that the next start would not give yet.
-struct CFG_WAITING_COMMITS {
-    bool bWait;      // mirrored
-    bool bSinceSave; // some have come while a save ran
-    uint8_t ucPause; // ticks until they are tried again
-};
-
 struct CFG_FILE_LOCAL {
     // Saves. Written by save/.
     CFG_SAVE_THREAD_CB stSaveThread;
 
     // Written by save/own_save.
-    CFG_WAITING_COMMITS stWaitingCommits;
+    uint8_t ucTextSavePause; // ticks until it tries again to save for a start by the text
 
     // Written by save/, and by a choice of the startup file and the long tick.
     CFG_SAVE_RESTORE_STATE stSaveRestore;

@@ -11,13 +11,6 @@ struct CFG_SPECIFIC_SYNC {
     uint16_t usSource = CFG_SESSION_NONE; // who gets his changes back; none once the agent has them
 };
 
-// A replaced running database is saved while it is smoothed; the action is answered after both.
-struct CFG_REPLACEMENT {
-    bool bSaving, bSmoothed;
-    uint32_t uiSaveRet;
-    CFG_SMOOTH_RESULT stResult;
-};
-
 struct CFG_HA_LOCAL {
     // Partners. Written by partner; the standby's ADMs by upgrade/.
     CFG_ECM_SLOT astEcmSlot[CFG_ECM_MAX];
@@ -30,14 +23,13 @@ struct CFG_HA_LOCAL {
 
     // Locks by message. Written by upgrade/script_lock.
     DLL_LIST stScriptSessions; // the temporary sessions that hold them (script_lock.cpp)
-    CFG_TIMER stSaveExclusiveTimer;
 
     // Smoothing. Written by smoothing/.
     CFG_SMOOTH_TRANS stSmooth;      // type 4
     CFG_SMOOTH_TRANS stSmoothCheck; // types 5 and 7
     DLL_LIST stSmoothList;          // CFG_SMOOTH_TRANS of types 3 and 6
     uint32_t uiOfflineDetect;
-    CFG_REPLACEMENT stReplacement;
+    uint32_t uiReplacementRet; // whether a replaced running database outlasts a restart
 
     // This board starts for an upgrade. Written by upgrade/upgrade_start.
     uint32_t uiIssuEcmCid;     // the ECM that it waits for; 0 none

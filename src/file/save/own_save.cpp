@@ -88,7 +88,7 @@ void KeepCommits(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 static void SaveForTextStart(CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint8_t PAUSE_TICKS = 12; // a minute between two attempts
-    uint8_t &ucPause = pstLocal->stFile.stWaitingCommits.ucPause;
+    uint8_t &ucPause = pstLocal->stFile.ucTextSavePause;
     if (ucPause) {
         --ucPause;
     } else if (CFG_IsNextStartupCfgMode(pstLocal) && WhatToSave(0, true, pstLocal) == OwnSave::FILE &&

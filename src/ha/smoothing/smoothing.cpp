@@ -327,8 +327,6 @@ void FreeSmoothing(CFG_LOCAL_DATA *pstLocal)
             EndKeepingTimer(stTrans.ullContextB, pstLocal);
         CFG_SmoothFreeTrans(&stTrans, pstLocal);
     };
-    if (const CFG_REPLACEMENT stWaiting = std::exchange(pstLocal->stHa.stReplacement, {}); stWaiting.bSmoothed)
-        EndKeepingTimer(stWaiting.stResult.ullContextB, pstLocal);
     for (CFG_SMOOTH_TRANS &stTrans : ListOf<CFG_SMOOTH_TRANS>(pstLocal->stHa.stSmoothList))
         GiveUp(stTrans);
     for (CFG_SMOOTH_TRANS *pstTrans : {&pstLocal->stHa.stSmooth, &pstLocal->stHa.stSmoothCheck}) {

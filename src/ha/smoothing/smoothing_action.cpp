@@ -45,10 +45,9 @@ struct KEPT_ACTION {
 
 uint32_t ReplacementSmoothed(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_RESULT *pstResult)
 {
-    const CFG_REPLACEMENT stKept = std::exchange(pstLocal->stHa.stReplacement, {});
     CFG_SMOOTH_RESULT stResult = *pstResult;
     if (!stResult.uiRet)
-        stResult.uiRet = stKept.uiSaveRet;
+        stResult.uiRet = pstLocal->stHa.uiReplacementRet;
     return CFG_ActionSmoothInnerEnd(pstLocal, &stResult);
 }
 
@@ -57,11 +56,11 @@ uint32_t ReplacementSmoothed(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_RESULT *
 void KeepReplacement(CFG_LOCAL_DATA *pstLocal)
 {
     PLT_HaRenewStandby();
-    pstLocal->stHa.stReplacement = {};
+    pstLocal->stHa.uiReplacementRet = CFG_OK;
     if (!SavesEachCommit(pstLocal->stPolicy))
         return;
     NoteCommitBehindChoice(0, pstLocal);
-    pstLocal->stHa.stReplacement.uiSaveRet = WriteStore(pstLocal);
+    pstLocal->stHa.uiReplacementRet = WriteStore(pstLocal);
 }
 
 // ---- Actions that wait for a smoothing
