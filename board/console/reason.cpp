@@ -95,7 +95,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_IS_COMMIT, "a commit is under way"},
     {CFG_ERR_IS_SAVE, "a save is under way"},
     {CFG_ERR_IS_ROLLBACK, "a rollback is under way"},
-    {CFG_ERR_IS_ON_BATCH_BACKUP, "the standby is being filled: try again in a moment"},
+    {CFG_ERR_IS_ON_BATCH_BACKUP, "the standby is being filled: try again in a moment, or in 8 minutes if it hangs"},
     {CFG_ERR_BACKUP_GONE_ON_BATCH_BAK, "the other board has gone meanwhile"},
     {CFG_ERR_IS_ISSU, "an upgrade is under way"},
     {CFG_ERR_SYSTEM_ON_ISSU, "an upgrade is under way"},

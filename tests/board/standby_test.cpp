@@ -462,13 +462,24 @@ TEST_F(Standby, ABatchWaitsForALockHoweverLongItIsHeld)
 TEST_F(Standby, OneThatFallsSilentInItsBatchIsGivenUpAndFilledLater)
 {
     const uint8_t &state = Local()->stBackupCb.BatchState;
+    User leaver(*this);
+    EXPECT_EQ(leaver.Edit("port port1 mtu 1111") | user->EndTransaction(), 0u);
+    EXPECT_EQ(Ask(Session().Begin(false, 10)).result, 0u); // so long for another user, as at the console
     EXPECT_EQ(user->Edit("port port2 mtu 1222"), 0u);
     other.Start(folder);
     StepUntil([&] { return state == CFG_BATCH_START || state == CFG_BATCH_VERIFY; });
     other.Silence(true);
-    ASSERT_TRUE(PassBesideSilence(PATIENCE_MS, [&] { return state == CFG_BATCH_END; }));
+    const auto commit = [](board::Session &session) -> board::Task<board::Reply> {
+        co_return co_await session.Commit();
+    };
+    auto forgotten = commit(leaver.Session()), patient = commit(Session()); // they wait for the end of the batch
+    auto goodbye = leaver.Session().End();
+    ASSERT_TRUE(PassBesideSilence(PATIENCE_MS + 10000, [&] { return patient.Done(); }));
+    EXPECT_EQ(patient.Value().result, 0u);
+    EXPECT_EQ(state, CFG_BATCH_END);
     EXPECT_FALSE(HasStandby());
-    EXPECT_EQ(BesideSilence(Session().Commit()), 0u);
+    EXPECT_TRUE(goodbye.Done() && forgotten.Done() && forgotten.Value().result);
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port port2 mtu 1222"), Not(HasSubstr("1111"))));
     other.Silence(false);
     ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
     EXPECT_EQ(Change(), 0u);

@@ -163,6 +163,13 @@ bool RespectsUserLock(uint16_t usSessionId)
     return pstSession && !CFG_IsSysTempSession(pstSession) && !IsLentSession(usSessionId);
 }
 
+// The standby's first copy keeps everybody out, and ends by itself, at the latest some minutes after the standby has
+// fallen silent. No user has to try again for it.
+bool WaitsForFirstCopy(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    return IsBatchRunning(pstLocal->stBackupCb) && !CFG_IsSysSessionByID(usSessionId, pstLocal);
+}
+
 // How long a refused request waits in its queue; a code when it may not wait at all.
 uint32_t GetWaitTime(const CFG_LOCK_REQ *pstReq, const DMS_MSG *pstMsg, uint32_t *puiMs, CFG_LOCAL_DATA *pstLocal)
 {
@@ -171,10 +178,11 @@ uint32_t GetWaitTime(const CFG_LOCK_REQ *pstReq, const DMS_MSG *pstMsg, uint32_t
     const uint8_t ucWaitMode = pstSession ? pstSession->ucWaitMode : 0;
     const uint16_t usWaitTime = pstSession ? pstSession->usWaitTime : 0;
     const bool bFirstTime = !(CfgiHead(pstMsg)->usFlag & CFG_CFGI_FLAG_QUEUED);
+    const bool bForCopy = WaitsForFirstCopy(usSessionId, pstLocal);
     uint16_t usAgentType = CFG_AGENT_UNKNOWN;
     DEP_SessionGetAgentType(usSessionId, &usAgentType);
 
-    if (IsExclusive(pstReq) && DEP_IsSessionInWaitMode(usSessionId) && usWaitTime != 0 && bFirstTime) {
+    if (IsExclusive(pstReq) && DEP_IsSessionInWaitMode(usSessionId) && usWaitTime != 0 && bFirstTime && !bForCopy) {
         *puiMs = usWaitTime * 1000u;
         CFG_DEBUG("The msg will insert 2 queue in wait mode, SessionID = %u, WaitMode = %u, WaitTime = %u\r\n",
                   usSessionId, ucWaitMode, usWaitTime);
@@ -187,7 +195,7 @@ uint32_t GetWaitTime(const CFG_LOCK_REQ *pstReq, const DMS_MSG *pstMsg, uint32_t
         !CFG_IsSysSessionByID(usSessionId, pstLocal))
         return CFG_OK;
     *puiMs = WAIT_LONG_MS;
-    if (CFG_DefCfgFileIsDat(pstLocal) && usAgentType == CFG_AGENT_NETCONF)
+    if (bForCopy || (CFG_DefCfgFileIsDat(pstLocal) && usAgentType == CFG_AGENT_NETCONF))
         return CFG_OK;
     if (pstReq->IsWait != 1) {
         CFG_DEBUG("System is busy, beacause system was locked, SessionID = %u\r\n", usSessionId);
