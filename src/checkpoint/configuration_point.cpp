@@ -188,6 +188,8 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
         return startFromDatabase("Version Not Match");
     if (desc->MagicID == 0)
         return startFromDatabase("MagicID is 0 after DBUpgrade");
+    if (PLT_DmArePointsForeignTo(desc->CfgChgFlowID, desc->MagicID))
+        return startFromDatabase("Points of the time before a fill");
 
     const bool bLost = PLT_DmMayHaveLostPoints();
     const bool bTried = Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them

@@ -1,6 +1,7 @@
 // A board whose folder older software has written.
 
 #include <filesystem>
+#include <fstream>
 
 #include "file/configuration_file.h"
 #include "file/startup/running_store.h"
@@ -54,6 +55,22 @@ TEST_F(OlderFolder, HasWhatAVirtualSystemHasCommittedBehindItsFile)
         Restart();
         EXPECT_TRUE(Run([] { return DEP_VsStateGet(0, 3) == CFG_VS_RUNNING; }, MINUTE_MS));
         EXPECT_EQ(Running(3), now) << words;
+    }
+}
+
+// A standby noted the database of its points when a fill began, which brought another one. Here the power failed.
+TEST_F(OlderFolder, PutsItsPointsOnNoOtherBoardsDatabase)
+{
+    uint32_t flowId = 0, code = 0;
+    ASSERT_EQ(Configure(0, {"port a"}) | SaveForNextStart(0, "main.cfg"), 0u);
+    const std::string saved = Running();
+    ASSERT_EQ(CFG_GetDBPrivInfo(0, 0, &flowId, &code, Local()), 0u);
+    ASSERT_EQ(Configure(0, {"port b"}), 0u);
+    const std::string committed = Running();
+    for (const auto &[owner, expected] : {std::pair(code, committed), std::pair(code + 1, saved)}) {
+        std::ofstream(Real("data/box/owner.note")) << flowId << ' ' << owner;
+        Restart();
+        EXPECT_EQ(Running(), expected);
     }
 }
 
