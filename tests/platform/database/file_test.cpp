@@ -179,7 +179,8 @@ TEST_F(FileTest, KilledWhileWritingLeavesOneOfTheTwoStatesWhole)
     auto onceUs = std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - begin);
     std::mt19937 random(5);
     int seen[2] = {};
-    for (int round = 0; round < 25; ++round) {
+    // On a busy machine the child may not get far: then there are more rounds, and longer ones.
+    for (int round = 0; round < 25 || (round < 1000 && !(seen[0] && seen[1])); ++round) {
         int began[2];
         ASSERT_EQ(0, pipe(began));
         pid_t child = fork();
@@ -191,7 +192,7 @@ TEST_F(FileTest, KilledWhileWritingLeavesOneOfTheTwoStatesWhole)
         close(began[1]);
         char first;
         ASSERT_EQ(1, read(began[0], &first, 1));
-        usleep(random() % static_cast<useconds_t>(3 * onceUs.count()));
+        usleep(random() % static_cast<useconds_t>(3 * onceUs.count() * (1 + round / 25)));
         kill(child, SIGKILL);
         int status;
         waitpid(child, &status, 0);

@@ -9,7 +9,7 @@ namespace
 constexpr uint32_t Cid = 0x80CB0101;
 
 struct Task {
-    std::atomic<bool> go{false}, done{false};
+    std::atomic<bool> begun{false}, go{false}, done{false};
     void *context = nullptr;
     uint32_t lib = 0;
 };
@@ -27,6 +27,7 @@ struct Contexts {
 uint32_t RunTask(void *data, CFG_LOCAL_DATA *)
 {
     auto &task = *static_cast<Task *>(data);
+    task.begun = true;
     while (!task.go)
         std::this_thread::yield();
     task.context = MTHREAD_GetSelfContext(task.lib, 0);
@@ -107,9 +108,8 @@ TEST_F(WorkerTest, CancelWaitsForTheTaskAndHoldsItsMessageBack)
     uint32_t thread = MTHREAD_GetThread(pool);
     Task task{.lib = pool};
     EXPECT_EQ(0u, MTHREAD_AddTaskDataByThread(pool, thread, &task, 0));
-    while (!task.context && !MTHREAD_ThreadIsWorking(pool))
+    while (!task.begun)
         std::this_thread::yield();
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // into the task
     std::thread later([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         task.go = true;
