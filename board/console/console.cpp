@@ -758,9 +758,9 @@ Task<uint32_t> Console::Upgrade(std::string words)
         co_return reply.result;
     }
     if (!reply.result && wasActive && IsActive() && IsUpgrading(g_pstCfgThis))
-        Write(order == UpgradeOrder::ABORT
-                  ? "there is no standby: the upgrade ends when there is one, or with a new start\n"
-                  : "there is no standby: start the board again to end the upgrade\n");
+        Write(order == UpgradeOrder::START
+                  ? "there is no standby: \"upgrade abort\" ends the upgrade, and so does a new start\n"
+                  : "there is no standby: the upgrade ends when there is one, or with a new start\n");
     co_return co_await Show(reply);
 }
 
