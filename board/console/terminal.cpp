@@ -72,6 +72,8 @@ private:
     int WaitForKey();
     // The line that is being typed, as the terminal needs it now.
     void ShowLine();
+    // With what has been typed behind it, where the terminal allows that.
+    void ShowPrompt();
     // What the board has said at last: a script's status, and words.
     static int Leave(const std::string &words = "1The board has ended.\n");
     // The next line. None: the end of the input, or the board is gone.
@@ -182,23 +184,29 @@ int Terminal::Leave(const std::string &words)
 
 int Terminal::WaitForKey()
 {
-    for (;;) {
+    constexpr timespec AT_ONCE{.tv_sec = 0, .tv_nsec = 20000000}; // so comes what the board says together
+    for (bool hasPrompt = true;;) {
         pollfd sources[] = {{STDIN_FILENO, POLLIN, 0}, {link.Descriptor(), POLLIN, 0}};
         sigset_t none;
         sigemptyset(&none);
-        const int ready = ppoll(sources, 2, nullptr, &none);
+        const int ready = ppoll(sources, 2, hasPrompt ? nullptr : &AT_ONCE, &none);
         if (std::exchange(isOtherTerminal, 0))
             ShowLine();
         if (ready < 0 && interrupted)
             return EINTR;
         if (ready < 0)
             continue;
-        if (!sources[1].revents)
-            return 0;
+        if (!sources[1].revents) {
+            if (!std::exchange(hasPrompt, true))
+                ShowPrompt();
+            if (ready)
+                return 0;
+            continue;
+        }
         Packet kind = Packet::TEXT;
         std::string text;
         isGone = !link.Receive(kind, text) || kind == Packet::LEAVE;
-        if (isAtTerminal)
+        if (isAtTerminal && std::exchange(hasPrompt, false))
             Show(editor ? "\r\033[K" : "\n"); // in the place of the prompt
         if (kind == Packet::LEAVE)
             lastWords = text;
@@ -208,11 +216,15 @@ int Terminal::WaitForKey()
             prompt = text;
         if (kind == Packet::TEXT)
             Show(text);
-        if (editor)
-            el_set(editor, EL_REFRESH);
-        else if (isAtTerminal)
-            Show(prompt);
     }
+}
+
+void Terminal::ShowPrompt()
+{
+    if (editor)
+        el_set(editor, EL_REFRESH);
+    else
+        Show(prompt);
 }
 
 void Terminal::ShowLine()
