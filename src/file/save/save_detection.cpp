@@ -149,8 +149,7 @@ uint32_t CMF_SAVE_DETECTION_NotifyToSave(CFG_LOCAL_DATA *pstLocal)
     if (!pstAutoSave)
         return CFG_OK;
     pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_DETECTION;
-    CFG_SAVE_REC stRec{};
-    stRec.ucSaveType = CFG_SAVE_AUTO;
+    CFG_SAVE_REC stRec = CFG_SAVE_SCHEDULED;
     stRec.ucIsSaveAll = 1;
     const uint32_t uiRet = CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal);
     CMF_Diag(pstLocal->ThisCid, uiRet,

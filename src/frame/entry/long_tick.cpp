@@ -239,10 +239,7 @@ uint32_t CFG_CommitInterruptedSaveRestoreProc(CFG_LOCAL_DATA *pstLocal)
         TraceRestore(CFG_SAVE_RESTORE_POSTPONED, CFG_OK);
         return CFG_OK;
     }
-    CFG_SAVE_REC stRec{};
-    stRec.ucSaveType = CFG_SAVE_AUTO;
-    stRec.ucSaveStartup = 1;
-    uint32_t uiRet = CFG_StartSaveMtnTrans(&stRec, pstLocal);
+    uint32_t uiRet = CFG_StartSaveMtnTrans(&CFG_SAVE_SCHEDULED, pstLocal);
     if (uiRet) {
         stState.uiPending = 0;
         CFG_BackupSaveRestoreAdd(pstLocal);
