@@ -1,10 +1,13 @@
 // Somebody who runs two boards: starts them in the wrong role, and types at the wrong one.
+#include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "board/console/consoles.h"
+#include "board/host/software.h"
 #include "frame/entry/component_machine.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"
@@ -43,6 +46,26 @@ TEST_F(BoardScenario, AFolderOpenToOthersIsNoBoards)
     fs::permissions(mine, fs::perms::all);
     EXPECT_THAT(RunProgram(mine, ""), HasSubstr("open to others"));
     fs::remove_all(folder + ".new");
+}
+
+// Whoever brings a data model of his own.
+TEST_F(BoardScenario, AModelMakesAWholeNewBoardOrNone)
+{
+    namespace fs = std::filesystem;
+    const std::string mine = folder + ".new", bad = folder + "/bad.model";
+    std::ofstream(bad) << "class 1 port\n";
+    const auto make = [&](const std::string &model) {
+        const std::string programs = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+        return system(
+            (programs + "/cfgdb board " + board::ModelPath("component.model") + " " + model + " " + mine).c_str());
+    };
+    EXPECT_NE(make(bad), 0);
+    EXPECT_FALSE(fs::exists(mine));
+    EXPECT_EQ(make(board::ModelPath("sample.model")), 0);
+    EXPECT_EQ(RunProgram(mine, "port more\ncommit"), "");
+    EXPECT_NE(make(board::ModelPath("sample.model")), 0) << "what is configured there might not fit it";
+    EXPECT_THAT(RunProgram(mine, "display"), HasSubstr("port more"));
+    fs::remove_all(mine);
 }
 
 TEST_F(BoardPair, AStandbyThatSleptThroughTheActiveBoardsRestartStaysTheStandby)

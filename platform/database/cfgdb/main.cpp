@@ -1,5 +1,6 @@
 // Makes and shows database files, and the files of a board's first start.
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <span>
@@ -57,12 +58,29 @@ int Model(Arguments words)
     return ret ? Fail(words.back(), ret) : 0;
 }
 
+// A model that is refused leaves nothing, or a start would take the folder for a new board's and give it the sample's.
 int Board(Arguments words)
 {
-    if (PLT_BoardOpen(words.back()))
-        return Fail(words.back(), PLT_ERR_ARGUMENT);
-    uint32_t ret = PLT_MakeBoardData(words.data(), static_cast<uint32_t>(words.size() - 1), nullptr);
-    return ret ? Fail(words.back(), ret) : 0;
+    namespace fs = std::filesystem;
+    const fs::path folder = words.back();
+    std::error_code failed;
+    const bool isThere = fs::exists(folder, failed), isNew = !isThere || fs::is_empty(folder, failed);
+    char root[256] = "";
+    if (PLT_BoardOpen(folder.c_str()) || QEB_GetCommonRootPath(root, sizeof root))
+        return Fail(folder, PLT_ERR_ARGUMENT);
+    if (fs::exists(fs::path(root) / "data/master", failed)) {
+        fprintf(stderr, "cfgdb: %s has a board already, which gets another model by an upgrade\n", folder.c_str());
+        return 1;
+    }
+    const uint32_t ret = PLT_MakeBoardData(words.data(), static_cast<uint32_t>(words.size() - 1), nullptr);
+    if (!ret)
+        return 0;
+    if (isNew)
+        for (const fs::directory_entry &made : fs::directory_iterator(folder, failed))
+            fs::remove_all(made, failed);
+    if (!isThere)
+        fs::remove(folder, failed);
+    return Fail(folder, ret);
 }
 
 constexpr struct {
