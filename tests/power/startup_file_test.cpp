@@ -223,10 +223,11 @@ TEST_P(EachKind, AnOrderToKeepWhatRunsLeavesTheStartupFile)
     EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_RELDB);
 }
 
-// The board keeps the text up to date then.
+// The board keeps the text up to date then. Behind somebody's choice it may not, and the store counts.
 TEST_P(EachKind, AStartByTheTextAloneHasWhatWasCommitted)
 {
     Settle(mine);
+    EXPECT_EQ(Save(older), 0u);
     EXPECT_EQ(Once([&](board::Session &session) {
                   return session.Perform(CFG_ACTION_STARTUP_MODE, board::BytesOf(CFG_STARTUP_MODE_REC{1}));
               }),
@@ -236,6 +237,13 @@ TEST_P(EachKind, AStartByTheTextAloneHasWhatWasCommitted)
         Pass(2 * 60 * 1000);
         ExpectAfterRestart(Running());
     }
+    EXPECT_EQ(Choose(older), 0u);
+    for (const char *line : {"port behind", "port it"}) {
+        Commit(line);
+        ExpectAfterRestart(Running());
+    }
+    EXPECT_EQ(Save(older), 0u);
+    ExpectAfterRestart(Running());
 }
 
 // The trial's commit asks for the automatic save, which has to wait until it is confirmed.

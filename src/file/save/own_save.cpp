@@ -43,9 +43,8 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
         return OwnSave::FILE;
     if (DomainOfChoice(uiVrID, pstLocal))
         return enChoice == Choice::NONE ? OwnSave::FILE : OwnSave::NOTHING;
-    const bool bStore =
-        enChoice == Choice::COMMITTED ||
-        (bForCommits && !LacksStartupFile(uiVrID, enChoice, pstLocal) && !CFG_IsNextStartupCfgMode(pstLocal));
+    const bool bStore = enChoice == Choice::COMMITTED ||
+                        (bForCommits && !LacksStartupFile(uiVrID, enChoice, pstLocal) && !IsTextToCount(pstLocal));
     return bStore ? OwnSave::STORE : OwnSave::FILE;
 }
 
@@ -91,7 +90,7 @@ static void SaveForTextStart(CFG_LOCAL_DATA *pstLocal)
     uint8_t &ucPause = pstLocal->stFile.ucTextSavePause;
     if (ucPause) {
         --ucPause;
-    } else if (CFG_IsNextStartupCfgMode(pstLocal) && WhatToSave(0, true, pstLocal) == OwnSave::FILE &&
+    } else if (IsTextToCount(pstLocal) && WhatToSave(0, true, pstLocal) == OwnSave::FILE &&
                IsSaveWorthwhile(0, pstLocal)) {
         ucPause = PAUSE_TICKS;
         SaveCommits(pstLocal);

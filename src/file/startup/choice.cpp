@@ -38,6 +38,11 @@ Choice ChoiceOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return pstWord == std::end(WORDS) ? Choice::NONE : static_cast<Choice>(pstWord - WORDS);
 }
 
+bool IsTextToCount(CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_IsNextStartupCfgMode(pstLocal) && ChoiceOf(0, pstLocal) != Choice::COMMITTED;
+}
+
 void SetChoice(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal)
 {
     if (ChoiceOf(uiVrID, pstLocal) == enChoice)

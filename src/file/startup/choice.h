@@ -27,6 +27,9 @@ enum class Choice : uint8_t { NONE, CHOSEN, COMMITTED, DELETED };
 // Whose note it is: virtual systems that share the board's configuration have the board's.
 uint32_t DomainOfChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 Choice ChoiceOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// Whether the next start goes by the startup file's text alone, as a session can order. The board keeps that file up to
+// date then. Behind a choice it may not, so the start takes what was committed from the store after all.
+bool IsTextToCount(CFG_LOCAL_DATA *pstLocal);
 // Somebody has chosen a startup file, or none. bOfWhatRuns: the file has the running configuration.
 void NoteChoice(uint32_t uiVrID, bool bOfWhatRuns, CFG_LOCAL_DATA *pstLocal);
 void SetChoice(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal);

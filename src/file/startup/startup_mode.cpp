@@ -6,6 +6,7 @@
 #include "debug/trace/mass_log.h"
 #include "debug/trace/save_trace.h"
 #include "file/configuration_file.h"
+#include "file/startup/choice.h"
 #include "file/startup/running_store.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
@@ -193,7 +194,7 @@ uint32_t CFG_StartupModeGet(DMS_MSG *pstReq, CFG_STARTUP_MODE_DISP_REC *pstRec, 
         return uiRet;
     const auto [uiLrID, uiVrID] = stDomain;
     char szName[CFG_FILE_NAME_LEN] = "", szMain[CFG_PATH_LEN] = "", szBackup[CFG_PATH_LEN] = "";
-    if (FindStore(szMain, pstLocal) && !CFG_IsNextStartupCfgMode(pstLocal) && CanBeLoaded(pstRec, szMain, pstLocal))
+    if (FindStore(szMain, pstLocal) && !IsTextToCount(pstLocal) && CanBeLoaded(pstRec, szMain, pstLocal))
         return Decide(pstRec, CFG_MASTER_MODE_DATABASE, REASON_DATABASE, usSessionId, pstLocal);
     if (uint32_t uiRet = CFG_GetStartupFileFromProfile(szName, NEXT_STARTUP_FILE, pstLocal))
         return Fail(uiRet, "GetNextStartup");

@@ -6,6 +6,7 @@
 #include "checkpoint/configuration_point.h"
 #include "debug/log_id.h"
 #include "file/local_backup/local_backup_file.h"
+#include "file/startup/choice.h"
 #include "file/startup/point_base.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/running_store.h"
@@ -210,7 +211,7 @@ void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     char szStore[CFG_PATH_LEN] = "";
     if (RPM_IsOnIssuStat() || !FindStore(szStore, pstLocal) || strcmp(szStore, stCtx.szRelDbPath) == 0)
         return;
-    if (!CFG_IsNextStartupCfgMode(pstLocal)) // otherwise the startup file was to count, and has been kept up to date
+    if (!IsTextToCount(pstLocal)) // otherwise the startup file was to count, and has been kept up to date
         WarnOfDifferences(stCtx, CFG_ERR_FILE_INVALIDATA, "StoreUnused", "StartupDatabaseLost", pstLocal);
     Report(CMF_DBDiff_UpdateBaseID(0, 0, "store unused", pstLocal), "UpdateBaseID");
 }
@@ -342,7 +343,8 @@ uint32_t CFG_RestoreVRDBExec(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
             return uiRet;
     }
     const uint32_t uiFirst = CFG_PreProcRestorePolicy(0, pstLocal);
-    if (uiFirst == 0 && RestoreWhatRan(*pstCtx, pstLocal) == CFG_OK)
+    const bool bStore = uiFirst == 0 || (CFG_IsNextStartupCfgMode(pstLocal) && !IsTextToCount(pstLocal));
+    if (bStore && RestoreWhatRan(*pstCtx, pstLocal) == CFG_OK)
         return CFG_OK;
     return RunChain(*pstCtx, uiFirst, uiRet, pstLocal);
 }
