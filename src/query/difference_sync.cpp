@@ -179,11 +179,8 @@ uint32_t AnswerTask(CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
         return uiRet ? uiRet : Fail(CFG_ERR_CREATE_RSP_FAILED, "SynFinishRsp");
     const uint32_t uiAgent = CfgiHead(pstRsp)->uiSenderId;
     CfgiHead(pstRsp)->uiSenderId = pstLocal->ThisCid;
-    if (uint32_t uiSent = CFG_MsgSend(uiAgent, pstRsp, pstLocal))
-        return Fail(uiSent, "CFG_MsgSend");
-    if (stTask.ucQueryType == CFG_BUILDRUN_SPECIFIC_SYNC)
-        SpecificSyncIsDelivered(stTask, pstLocal);
-    return uiRet;
+    const uint32_t uiSent = CFG_MsgSend(uiAgent, pstRsp, pstLocal);
+    return uiSent ? Fail(uiSent, "CFG_MsgSend") : uiRet;
 }
 
 // The database of the request that now waits under the task's numbers.

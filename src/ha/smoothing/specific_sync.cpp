@@ -1,5 +1,6 @@
 #include "ha/smoothing/specific_sync.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "file/save/save_worker.h"
@@ -46,11 +47,18 @@ uint32_t TakeOverChanges(uint16_t usSource, uint16_t usTarget)
     return Report(DEP_SessinoSetIncrSyncTargetDBId(usTarget, uiCdbId), "SetIncrSync");
 }
 
-// Nothing came of it: what the user has changed must not be lost.
+bool HasChanges(uint16_t usSessionId)
+{
+    uint32_t uiEmpty = 1;
+    return DEP_SessionIsNullDepository(usSessionId, &uiEmpty) == CFG_OK && !uiEmpty;
+}
+
+// Nothing came of it: what the user has changed must not be lost, nor what he has changed since.
 void GiveBackChanges(uint16_t usSource, uint16_t usTarget)
 {
     const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget);
-    if (!DEP_GetSessionCB(usSource) || !pstTarget || pstTarget->uiCandidateConfigDataID == CFG_DB_NONE)
+    if (!DEP_GetSessionCB(usSource) || !pstTarget || pstTarget->uiCandidateConfigDataID == CFG_DB_NONE ||
+        HasChanges(usSource))
         return;
     uint32_t uiCdbId = CFG_DB_NONE;
     Report(CMF_TransferCDB(usTarget, usSource, &uiCdbId), "TransferCDB");
@@ -80,6 +88,20 @@ bool IsRunning(uint16_t usSessionId, uint32_t uiTransNo, const CFG_LOCAL_DATA *p
 {
     const CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
     return stSync.usTarget == usSessionId && stSync.uiTransNo == uiTransNo;
+}
+
+// The requester has read the changes and says so: they are only his now.
+void LeaveChangesToRequester(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
+    const bool bAtWork = std::ranges::any_of(pstLocal->stQuery.astSynDiffSlot, [&](const CFG_SYNDIFF_SLOT &stSlot) {
+        return stSlot.stTask.pvRequest && stSlot.stTask.uiTdbId == stSync.uiTdbId;
+    });
+    if (bAtWork) // there was nothing to read yet
+        return;
+    const uint16_t usSource = std::exchange(stSync.usSource, CFG_SESSION_NONE);
+    if (DEP_GetSessionCB(usSource) && !HasChanges(usSource))
+        RenewCandidate(usSource, pstLocal);
 }
 
 uint32_t InRoot(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -116,6 +138,8 @@ uint32_t CFG_QuerySpecificUnCommitedConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG
 {
     if (!pstContext || !pstContext->pMsg || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
+    if (IsRunning(pstContext->usSessionId, pstContext->uiTransNo, pstLocal))
+        LeaveChangesToRequester(pstLocal);
     EndSpecificSync(*pstContext, pstLocal);
     *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstContext->pMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_OK, pstLocal);
     return *ppstRsp ? CFG_OK : Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateRspMsg");
@@ -133,16 +157,6 @@ uint32_t CFG_SpecificSynFinishMsgProc(CFG_SYNDIFF_TASK *pstTask, DMS_MSG *pstReq
     if (pstTask->uiResult || uiRet)
         CFG_SpecificSyncClear(pstTask->usSessionId, pstLocal);
     return uiRet;
-}
-
-void SpecificSyncIsDelivered(const CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!IsRunning(stTask.usSessionId, stTask.uiTransNo, pstLocal)) // it has failed
-        return;
-    CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
-    DEP_SessionClearDepositoryWithLock(stSync.usTarget);
-    if (const uint16_t usSource = std::exchange(stSync.usSource, CFG_SESSION_NONE); DEP_GetSessionCB(usSource))
-        RenewCandidate(usSource, pstLocal);
 }
 
 uint32_t CFG_SpecificSyncPreCheck(uint16_t usTarget, uint16_t usSource, CFG_LOCAL_DATA *pstLocal)

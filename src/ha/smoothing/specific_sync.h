@@ -5,10 +5,9 @@
 
 inline constexpr char CFG_SPECIFIC_SYNC_DB_NAME[] = "SPECIFICTDATA";
 
-// A query of this type ends, however. One that was refused leaves everything as it is.
+// A query of this type ends, however: its requester may have died. The session that made the changes gets them back, unless
+// the requester has ended the query himself. One that was refused leaves everything as it is.
 void EndSpecificSync(const CFG_WAIT_MSG_BUF &stQuery, CFG_LOCAL_DATA *pstLocal);
-// The requester has the changes, and is the only one. Until then the session that made them gets them back at any end.
-void SpecificSyncIsDelivered(const CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -80,11 +80,12 @@ TEST_F(Synchronisation, ASpecificOneHandsOverAnothersChanges)
     const std::string text = AllOf(Send(Specific(reader, query, NEXT, writer.Id(), DatabaseOf(ready))));
     EXPECT_THAT(text, HasSubstr("port port2 mtu 1600"));
     EXPECT_THAT(text, testing::Not(HasSubstr("port port1")));
+    EXPECT_EQ(writer.Edit("port port4"), 0u) << "he goes on meanwhile";
     EXPECT_EQ(Send(Specific(reader, query, END, writer.Id())).result, 0u);
 
     EXPECT_EQ(writer.Edit("port port3 mtu 1700"), 0u);
     EXPECT_EQ(writer.Commit(), 0u);
-    EXPECT_THAT(Host().App().Told().back(), testing::StartsWith("create port port3"));
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port port3 mtu 1700"), HasSubstr("port port4")));
     EXPECT_THAT(Host().App().Told(), testing::Not(testing::Contains(HasSubstr("port2"))));
     EXPECT_THAT(Running(), testing::Not(HasSubstr("port2")));
 }
@@ -138,14 +139,16 @@ TEST_F(Synchronisation, ARefusedOneLosesNobodysChanges)
     EXPECT_THAT(Running(), HasSubstr("port3"));
 }
 
-// Its request is not read yet; or the worker has just finished, and the answer reaches nobody.
+// Its request is not read yet; or the worker has just finished, and the answer reaches nobody; or it has the answer.
 TEST_F(Synchronisation, WhoDiesInItsMidstTakesNothingAlong)
 {
     User writer(*this), second(*this);
     second.EndTransaction();
-    for (const int messages : {0, 1}) {
+    constexpr int ALL = 100;
+    for (const int messages : {0, 1, ALL}) {
         SCOPED_TRACE(messages);
-        ASSERT_EQ(writer.Edit("port port2 mtu " + std::to_string(1600 + messages)), 0u);
+        const std::string line = "port port2 mtu " + std::to_string(1600 + messages);
+        ASSERT_EQ(writer.Edit(line), 0u);
         auto program = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
         {
             User reader(*this, *program);
@@ -156,9 +159,13 @@ TEST_F(Synchronisation, WhoDiesInItsMidstTakesNothingAlong)
                 PLT_Step();
             while (messaging::process.busyWorkers)
                 usleep(100);
+            EXPECT_TRUE(messages != ALL || Run([&] { return ready.Done(); }, 1000));
         }
         program.reset();
         PLT_Advance(5000);
+        std::string changes;
+        EXPECT_EQ(Wait(writer.Session().Display(changes, CFG_BUILDRUN_UNCOMMITTED)), 0u);
+        EXPECT_THAT(changes, HasSubstr(line));
         const uint32_t query = Agent().NextTransNo();
         EXPECT_EQ(Send(Specific(second, query, START, writer.Id())).result, 0u);
         Send(Specific(second, query, END, writer.Id()));
