@@ -420,7 +420,7 @@ void CFG_VsConfigRestoreTransEnd(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CF
     CFG_VsSaveRestoreCkp(pstVrCb, pstLocal);
     CFG_VsConfigRestoreEnvDestruct(pstEnv, pstLocal);
     if (pstVrCb && pstVrCb->stRecover.ucResult == CFG_RECOVER_OK) // otherwise the next start tries again
-        UpdateHeldFileOnSave(uiVrID, pstLocal);
+        UpdateHeldFileOnEndOfReplay(uiVrID, pstLocal);
     if (bSystemStart)
         return RestoreNextVs(uiLrID, pstLocal);
     if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))

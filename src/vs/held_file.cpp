@@ -100,7 +100,7 @@ bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 // ---- The events ---------------------------------------------------------------------------------
 
-void UpdateHeldFileOnSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+void UpdateHeldFileOnEndOfReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (HasOwnFile(uiVrID, pstLocal) && CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
         Store(uiVrID, HeldFile::AS_IT_IS, pstLocal);

@@ -6,6 +6,7 @@
 //
 //   event                                                          note afterwards
 //   what runs is saved in the file, or the file was replayed       AS_IT_IS
+//   what runs is saved in the file, and a commit comes meanwhile   WITH_CHANGES
 //   somebody chooses the file, and it is what runs                 AS_IT_IS
 //   somebody chooses the file, and it is not what runs             TO_REPLAY
 //   a replay begins                                                TO_REPLAY
@@ -28,10 +29,10 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
 bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // ---- The events. Virtual systems without files of their own have no note, and none is made.
-void UpdateHeldFileOnSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // or at the end of a replay
 void UpdateHeldFileOnReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+void UpdateHeldFileOnEndOfReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // before the configuration gets its new number
-// bRuns: what runs was saved in the file, whatever was committed since.
+// Or what runs was saved in the startup file. bRuns: the file has what ran, whatever was committed since.
 void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLocal);
 void ForgetHeldFile(uint32_t uiVrID);
 void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal);

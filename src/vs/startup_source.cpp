@@ -99,7 +99,7 @@ uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_D
     CFG_VsSaveRestoreCkp(&stVrCb, pstLocal);
     CFG_JudgeAndReportAlarmForRestoreFailed(uiLrID, uiVrID, pstLocal);
     if (pstLocal->isCfg2dbRestore) { // as at the end of a replay
-        UpdateHeldFileOnSave(uiVrID, pstLocal);
+        UpdateHeldFileOnEndOfReplay(uiVrID, pstLocal);
         CFG_CheckCfgHmac4RestoreVs(uiVrID, stVrCb.stRecover.ucType, stVrCb.VsMMBFirstStartupFile, szFile, pstLocal);
     }
     return CFG_ConfigRestorePolicyExec(uiLrID, uiVrID, stVrCb.stRecover.ucResult, pstLocal);

@@ -159,7 +159,7 @@ void Boards::Prepare(const std::string &beginning, const std::string &place)
 
 void Boards::HasSaved(System &system, const std::string &file)
 {
-    written = file;
+    written.insert(file);
     if (hasStandby)
         savedAlone.erase(file);
     else
@@ -348,9 +348,10 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
         if ((isOtherDisk && savedAlone.contains(file)) || (isOtherRed && !board.files.contains(file)))
             continue;
         System &owner = file == red.next ? red : board;
-        EXPECT_TRUE(now.contains(file) || file == written || !(board.files.contains(file) || red.files.contains(file)))
+        EXPECT_TRUE(now.contains(file) || written.contains(file) ||
+                    !(board.files.contains(file) || red.files.contains(file)))
             << file << " is gone";
-        if (file == written || !now.contains(file) || now.at(file) == content)
+        if (written.contains(file) || !now.contains(file) || now.at(file) == content)
             continue;
         EXPECT_TRUE(file == nextInFill || (file == owner.next && MayWrite(owner))) << file << " has changed";
         MayHaveSaved(owner, file);

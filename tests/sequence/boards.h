@@ -45,6 +45,7 @@ public:
     }
     void Save(System &system, const std::string &file);
     void SaveBesideCommit();
+    void SaveAllBesideCommitInRed();
     void Choose(System &system, const std::string &file); // for the next start
     void ChooseNothing();
     void RollBack(System &system);
@@ -95,6 +96,8 @@ public:
     static constexpr char SAVES_ITSELF[] = "autosave 0 interval 30 delay 3 cpu 100 cyclic 1 delayed 1 daily 1 hour 2";
 
 protected:
+    // A save into the startup file, beside which somebody commits.
+    void SaveAndMeanwhile(board::Asker::Question (*ask)(board::Session &, const std::string &), System &committing);
     // What a request that has succeeded changes in what is promised.
     void HasSaved(System &system, const std::string &file);
     void Chosen(System &system, const std::string &file);
@@ -111,9 +114,9 @@ protected:
     static std::string InBoard(const std::string &file) { return "in the board's " + file; }
 
     // By the step that is taken; each begins without them.
-    std::string written;      // the saved file that it may change
-    bool isOtherDisk = false; // the other board goes on, with the files that it has
-    bool isOtherRed = false;  // red has become another one, and the files of the one before may be gone
+    std::set<std::string> written; // the saved files that it may change
+    bool isOtherDisk = false;      // the other board goes on, with the files that it has
+    bool isOtherRed = false;       // red has become another one, and the files of the one before may be gone
 
     // The startup file as a fill begins: the board may still save it when another one has been chosen behind that.
     std::string nextInFill;

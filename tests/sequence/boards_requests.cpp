@@ -95,11 +95,11 @@ void Boards::Save(System &system, const std::string &file)
         HasSaved(system, file);
 }
 
-// Its text has been written, and its database has not. The next start has the commit in any case.
-void Boards::SaveBesideCommit()
+// Its text has been written, and its database has not.
+void Boards::SaveAndMeanwhile(board::Asker::Question (*ask)(board::Session &, const std::string &), System &committing)
 {
-    const auto Save = [](board::Session &session, std::string file) -> board::Task<uint32_t> {
-        board::Asker::Question question = BoardPair::Save(session, file);
+    const auto Save = [&](board::Session &session) -> board::Task<uint32_t> {
+        board::Asker::Question question = ask(session, board.next);
         const board::Reply reply = co_await question;
         co_return reply.result;
     };
@@ -107,20 +107,39 @@ void Boards::SaveBesideCommit()
         uint32_t isSaving = 0;
         return DEP_GetDoingSaveOpFlag(0, 0, &isSaving) == 0 && isSaving;
     };
-    const Text before = board.running;
     User user(*this);
-    board::Task<uint32_t> save = Save(user.Session(), board.next);
+    board::Task<uint32_t> save = Save(user.Session());
     StepUntil([&] { return save.Done() || IsSaving(); });
     {
         HeldBack database(CFG_CFGI_SAVE, CFG_MSGTRANS_TYPE_MID_REQ);
-        Commit(board);
+        Commit(committing);
         EXPECT_EQ(database.Count(), 1u) << "the commit does not come beside the save";
         database.Release();
     }
     EXPECT_EQ(Wait(std::move(save), ENOUGH_MS), 0u);
     user.End();
+}
+
+// The next start has the commit in any case.
+void Boards::SaveBesideCommit()
+{
+    const Text before = board.running;
+    SaveAndMeanwhile(BoardPair::Save, board);
     HasSaved(board, board.next);
     board.files[board.next].insert(before);
+}
+
+// Red's own file lacks it, and who chooses another one for the board hears that.
+void Boards::SaveAllBesideCommitInRed()
+{
+    if (board.next.empty() || red.next.empty() || !DoesRedRun())
+        return Commit(board);
+    const Text before = red.running;
+    SaveAndMeanwhile([](board::Session &session, const std::string &file) { return session.SaveAll(file); }, red);
+    HasSaved(red, red.next);
+    HasSaved(board, board.next);
+    red.files[red.next] = {before};
+    red.files[InBoard(board.next)].insert(before);
 }
 
 void Boards::Choose(System &system, const std::string &file)
@@ -134,7 +153,7 @@ void Boards::Choose(System &system, const std::string &file)
     const bool isThere = !file.empty() && system.files.contains(file);
     EXPECT_EQ(result == 0 || result == DEP_HMAC_NONE, isThere);
     if (result == DEP_HMAC_NONE)
-        written = file; // it gets one now
+        written.insert(file); // it gets one now
     if (isThere)
         Chosen(system, file);
 }

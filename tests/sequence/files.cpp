@@ -63,11 +63,12 @@ public:
         if (!isFetched)
             return;
         Look();
-        written = NextFile(system); // the board gives it a name
-        system.files[written] = stored[file].text;
+        const std::string next = NextFile(system); // the board gives it a name
+        written.insert(next);
+        system.files[next] = stored[file].text;
         if (!system.vs)
-            red.files[InBoard(written)] = stored[file].ofRed;
-        Chosen(system, written);
+            red.files[InBoard(next)] = stored[file].ofRed;
+        Chosen(system, next);
     }
     void FetchLines(const std::string &file)
     {
@@ -100,7 +101,7 @@ public:
         EXPECT_EQ(result != 0, file == board.next || !board.files.contains(file));
         if (result)
             return;
-        written = file;
+        written.insert(file);
         board.files.erase(file);
     }
 

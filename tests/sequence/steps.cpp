@@ -24,6 +24,7 @@ const Step ONE_BOARD[] = {
     {"rollback", [](Boards &b) { b.RollBack(b.board); }},
     {"save", [](Boards &b) { b.Save(b.board, b.board.next.empty() ? "first.cfg" : b.board.next); }},
     {"save+commit", [](Boards &b) { b.board.next.empty() ? b.Commit(b.board) : b.SaveBesideCommit(); }},
+    {"save:all+red.commit", [](Boards &b) { b.SaveAllBesideCommitInRed(); }},
     {"save:new.cfg", [](Boards &b) { b.Save(b.board, "new.cfg"); }},
     {"save:new.dat", [](Boards &b) { b.Save(b.board, "new.dat"); }},
     {"choose:new.cfg", [](Boards &b) { b.Choose(b.board, "new.cfg"); }, "save:new.cfg"},
@@ -167,8 +168,8 @@ bool MakesSenseForTwo(const Sequence &sequence)
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
-            (place == STANDBY &&
-             (name == "commit:full-disk" || name == "save+commit" || name == "translate" || name.ends_with("silence"))))
+            (place == STANDBY && (name == "commit:full-disk" || name == "save+commit" ||
+                                  name == "save:all+red.commit" || name == "translate" || name.ends_with("silence"))))
             return false;
         // A standby that is not filled does not take over, nor is it upgraded. A translation and the abort of a trial
         // have to be asked for again behind that.

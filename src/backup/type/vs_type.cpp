@@ -390,7 +390,7 @@ uint32_t CFG_Baktype_VsResetRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA
         return Fail(CFG_ERR_MALLOC_FAILED, "VsCommCB");
     DEP_VsResetModeSet(stWord.uiLrID, stWord.uiVrID, stWord.uiValue);
     if (stWord.uiValue == CFG_VS_RESET_NONE)
-        UpdateHeldFileOnSave(stWord.uiVrID, pstLocal);
+        UpdateHeldFileOnEndOfReplay(stWord.uiVrID, pstLocal);
     CFG_ClearStartupFileDir(stWord.uiLrID, stWord.uiVrID, pstLocal);
     return CFG_OK;
 }

@@ -222,10 +222,10 @@ uint32_t NameVsFiles(const CFG_VR_CTRL_CB &stVrCb, const char *szTmpDir, CFG_SAV
 
 void ReadDatabaseState(CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (stSave.uiVrId != 0 || !stSave.ucSaveStartup || !stSave.ucDataObject || !SavesEachCommit(pstLocal->stPolicy))
-        return;
-    Report(CFG_GetDBPrivInfo(stSave.uiLrId, stSave.uiVrId, &stSave.uiDbPrivate, nullptr, pstLocal), "GetDBPrivInfo");
-    Report(CFG_UpdateDBDiffVerifyCode(stSave.uiLrId, stSave.uiVrId, 0, pstLocal), "DBDiffVerifyCode");
+    // The last commit until now: what is committed from here on may not be in the files.
+    Report(CFG_GetDBPrivInfo(stSave.uiLrId, 0, &stSave.uiDbPrivate, nullptr, pstLocal), "GetDBPrivInfo");
+    if (stSave.uiVrId == 0 && stSave.ucSaveStartup && stSave.ucDataObject && SavesEachCommit(pstLocal->stPolicy))
+        Report(CFG_UpdateDBDiffVerifyCode(stSave.uiLrId, stSave.uiVrId, 0, pstLocal), "DBDiffVerifyCode");
 }
 
 uint32_t CopyRequestText(CFG_SAVE_CONTEXT &stSave, const CFG_SAVE_REC &stRec)

@@ -14,6 +14,7 @@
 #include "platform/system/startup.h"
 #include "restore/source/chain.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -60,8 +61,10 @@ void NoteChoice(uint32_t uiVrID, bool bOfWhatRuns, CFG_LOCAL_DATA *pstLocal)
 
 void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    if (IsNextStartupPath(pstLocal->uiLrID, uiVrID, szPath, pstLocal))
-        SetChoice(uiVrID, Choice::NONE, pstLocal);
+    if (!IsNextStartupPath(pstLocal->uiLrID, uiVrID, szPath, pstLocal))
+        return;
+    SetChoice(uiVrID, Choice::NONE, pstLocal);
+    UpdateHeldFileOnChoice(uiVrID, true, pstLocal);
 }
 
 void NoteCommitBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
