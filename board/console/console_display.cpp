@@ -244,10 +244,18 @@ Task<uint32_t> Console::ShowLeftByRollback()
     which.push_back({FILE, std::string(CFG_ROLLBACK_RESULT_FILE) + '\0'});
     std::vector<std::string> pages;
     const uint32_t result = co_await session.Query(pages, CFG_CLASS_BUILDRUN_QUERY, which);
-    for (const std::string &page : pages) {
-        std::string text(&page.at(CFG_BUILDRUN_REC_TEXT_OFFSET));
-        std::erase(text, '\r');
-        Write(text);
+    std::string text;
+    for (const std::string &page : pages)
+        text += &page.at(CFG_BUILDRUN_REC_TEXT_OFFSET);
+    std::erase(text, '\r');
+    bool isWarning = false; // a line that could not be played, and the result
+    std::istringstream in(text);
+    for (std::string line; std::getline(in, line);) {
+        if (line.starts_with("!"))
+            isWarning = line == "!warning information";
+        if (const size_t at = line.rfind(": 0x"); isWarning && at != line.npos)
+            line.replace(at + 2, line.npos, TextOf(static_cast<uint32_t>(strtoul(&line[at + 2], nullptr, 16))));
+        Write(line + "\n");
     }
     co_return result;
 }
