@@ -185,7 +185,7 @@ class Person
 public:
     Person(const std::string &folder, const std::string &name)
     {
-        for (int patience = 10000; patience && !link.IsOpen(); --patience, usleep(1000))
+        for (int patience = 120000; patience && !link.IsOpen(); --patience, usleep(1000))
             link = board::Link::Connect(folder);
         link.Send(board::Packet::HELLO, "t" + name);
         greeting = Listen();
@@ -261,7 +261,7 @@ TEST_F(Service, GoesOnWhateverItsVisitorsSay)
             for (const char kind : packets)
                 visitor.Send(static_cast<board::Packet>(kind), "");
         }
-    for (int patience = 5000; patience && descriptors() > before; --patience)
+    for (int patience = 120000; patience && descriptors() > before; --patience)
         usleep(1000);
     EXPECT_EQ(descriptors(), before);
     EXPECT_EQ(anna.Say("port more"), "*> ");

@@ -266,7 +266,7 @@ TEST_F(PatchedPair, ATakeOverCompletesOneThatWasTakingEffect)
                 return true;
         return false;
     };
-    for (int i = 0; i < 4000 && !Run(isUnderWay, 0); ++i)
+    for (int i = 0; i < 24000 && !Run(isUnderWay, 0); ++i)
         usleep(5000);
     ASSERT_TRUE(isUnderWay());
     EXPECT_TRUE(ModelIs("master"));

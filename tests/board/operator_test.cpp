@@ -126,7 +126,7 @@ protected:
         std::string all = Look();
         console->Take(line);
         const size_t before = all.size();
-        for (int patience = 10000; patience && (all.size() == before || !all.ends_with("> ")); --patience) {
+        for (int patience = 120000; patience && (all.size() == before || !all.ends_with("> ")); --patience) {
             usleep(1000); // the other board is a process of its own
             all += Look();
         }

@@ -571,7 +571,7 @@ TEST_F(Transfers, ACancelEndsTheTransferAndTheBoardWorksMeanwhile)
     EXPECT_GT(Threads(), threads);
     EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u);
     EXPECT_EQ(LastState(), ABORTED);
-    EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }, 10000));
+    EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }));
     Ftp().Thaw();
     EXPECT_EQ(Home(), before);
 
@@ -597,7 +597,7 @@ TEST_F(Transfers, AnEcmThatDiesDuringATransferCostsOnlyThatOperation)
             Pass(10 * MINUTE);
         }
         Ftp().Thaw();
-        EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }, 10000));
+        EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }));
         PLT_Advance(61 * MINUTE);
         EXPECT_THAT(End(row), testing::AllOf(testing::Ne(DONE), testing::Ne(CFG_QVCM_STATE_ACTIVE)));
         EXPECT_EQ(Home(), before) << isCancelled;

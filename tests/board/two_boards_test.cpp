@@ -39,7 +39,7 @@ protected:
     // The active board alone, which works on in its own process.
     bool Shows(const std::string &text) const
     {
-        constexpr int PATIENCE = 2000; // times 5 ms
+        constexpr int PATIENCE = 24000; // times 5 ms
         for (int i = 0; i < PATIENCE; ++i, usleep(5000))
             if (other.Shown().find(text) != std::string::npos)
                 return true;

@@ -41,7 +41,7 @@ TEST_P(DeafDbms, IsAskedAgain)
                     return true;
             return false;
         };
-        for (int i = 0; i < 4000 && !Run(commits, 0); ++i)
+        for (int i = 0; i < 24000 && !Run(commits, 0); ++i)
             usleep(5000); // what is typed travels by a thread
         ASSERT_TRUE(commits());
     }

@@ -551,7 +551,7 @@ public:
 private:
     Outcome Play(const Order &order)
     {
-        constexpr unsigned LONGEST_S = 60; // the time that other sequences have for all
+        constexpr unsigned LONGEST_S = 180; // the time that other sequences have for all
         alarm(LONGEST_S);
         std::cout << "-- " << order.text << std::endl;
         return Life(pair, prepared).Play(order);

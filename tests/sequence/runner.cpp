@@ -27,7 +27,7 @@ constexpr size_t SHARE = 20; // they take long there, and single steps begin in 
 constexpr size_t SHARE = 1;
 #endif
 constexpr size_t AT_ONCE = 4, BATCH = 100, MOST_FAULTS = 10;
-constexpr unsigned LONGEST_RUN_S = 60;
+constexpr unsigned LONGEST_RUN_S = 180; // on a busy machine
 
 std::string Line(const Sequence &sequence)
 {

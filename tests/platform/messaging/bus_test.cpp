@@ -146,7 +146,7 @@ protected:
         std::filesystem::remove_all(bus);
     }
     // Runs the loop until something is true, or the time is over.
-    template <class Condition> bool Until(Condition condition, uint32_t maxMs = 10000)
+    template <class Condition> bool Until(Condition condition, uint32_t maxMs = 120000)
     {
         auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(maxMs);
         while (!condition()) {

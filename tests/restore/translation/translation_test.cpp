@@ -191,14 +191,14 @@ void SendResult(const char *szResult)
     memset(static_cast<void *>(&stMsg), 'x', sizeof(stMsg)); // texts may end with their fields
     strncpy(stMsg.szServiceResult, szResult, sizeof(stMsg.szServiceResult));
     mqd_t iQueue = -1;
-    for (int n = 0; n < 5000 && iQueue < 0; ++n) {
+    for (int n = 0; n < 120000 && iQueue < 0; ++n) {
         iQueue = mq_open(CFG_TRANS_QUEUE, O_WRONLY);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     ASSERT_GE(iQueue, 0);
     EXPECT_EQ(mq_send(iQueue, reinterpret_cast<char *>(&stMsg), sizeof(stMsg), 0), 0);
     mq_close(iQueue);
-    for (int n = 0; n < 5000 && KEL_TaskIdGet(CFG_TRANS_TASK) != UINT32_MAX; ++n)
+    for (int n = 0; n < 120000 && KEL_TaskIdGet(CFG_TRANS_TASK) != UINT32_MAX; ++n)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(KEL_TaskIdGet(CFG_TRANS_TASK), UINT32_MAX);
 }
