@@ -111,7 +111,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
 // In words; a result that has none comes with its name and number.
 std::string TextOf(uint32_t result)
 {
-    if (result == CFG_ERR_SYSTEM_BUSY && IsBatchRunning(g_pstCfgThis->stBackupCb))
+    if ((result == CFG_ERR_SYSTEM_BUSY || result == CFG_ERR_SYSTEM_LOCKED) && IsBatchRunning(g_pstCfgThis->stBackupCb))
         result = CFG_ERR_IS_ON_BATCH_BACKUP;
     char code[96];
     if (result > CFG_ERR_BASE && result - CFG_ERR_BASE < std::size(g_apszCfgErrCodeNameTbl))

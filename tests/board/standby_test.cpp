@@ -486,6 +486,23 @@ TEST_F(Standby, OneThatFallsSilentInItsBatchIsGivenUpAndFilledLater)
     EXPECT_TRUE(Alike());
 }
 
+TEST_F(Standby, WhoHasWaitedForABatchSoonHearsOfATrialBehindIt)
+{
+    enum : uint8_t { TRIAL = 3 };
+    User rival(*this);
+    EXPECT_EQ(rival.Edit("port port1 mtu 1111") | user->Edit("port port2 mtu 1222"), 0u);
+    other.Start(folder);
+    StepUntil([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_START; });
+    const auto send = [](board::Asker::Question &question) -> board::Task<board::Reply> {
+        co_return co_await question;
+    };
+    auto trial = Session().Commit({.kind = TRIAL, .trialSeconds = 7200}), commit = rival.Session().Commit();
+    auto begun = send(trial), refused = send(commit);
+    EXPECT_EQ(Wait(std::move(begun), MINUTE_MS).result, 0u);
+    EXPECT_NE(Wait(std::move(refused), 2 * MINUTE_MS).result, 0u);
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port port2 mtu 1222"), Not(HasSubstr("1111"))));
+}
+
 // ---- A standby that cannot follow
 
 TEST_F(Standby, OneThatMissedACommitIsFilledAnew)

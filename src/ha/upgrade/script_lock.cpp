@@ -15,6 +15,7 @@
 #include "frame/state/local_data.h"
 #include "platform/depository/save_hold.h"
 #include "session/lock/lock.h"
+#include "session/lock/lock_wait.h"
 #include "session/lock/startup_lock.h"
 #include "session/lock/system_lock.h"
 #include "session/lock/user_lock.h"
@@ -442,6 +443,7 @@ uint32_t CFG_UnLockAllVr(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId)
     CFG_DEBUG(" [CFG HA] Batchbak unlock start...\r\n ");
     for (const CFG_VR_CTRL_CB &stDomain : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         Report(CFG_UnLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
+    EndWaitForFirstCopy(pstLocal);
     CFG_DEBUG(" [CFG HA] Batchbak unlock end.\r\n ");
     return CFG_OK;
 }

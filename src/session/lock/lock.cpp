@@ -12,6 +12,7 @@
 #include "ha/upgrade/script_lock.h"
 #include "platform/log/trace_record.h"
 #include "session/lock/lock_trace.h"
+#include "session/lock/lock_wait.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -21,9 +22,6 @@ namespace
 {
 
 constexpr uint16_t SCRIPT_BLOCKS_UP_TO = 3; // sessions that even then respect a script's user lock
-constexpr uint8_t WAIT_MODE_INNER = 3;
-constexpr uint32_t WAIT_EDIT_MS = 60 * 1000;
-constexpr uint32_t WAIT_LONG_MS = 3600 * 1000;
 constexpr uint32_t SYSTEM_STATE_FREE = 1, SYSTEM_STATE_LOCKED = 2;
 
 bool IsExclusive(const CFG_LOCK_REQ *pstReq)
@@ -161,49 +159,6 @@ bool RespectsUserLock(uint16_t usSessionId)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     return pstSession && !CFG_IsSysTempSession(pstSession) && !IsLentSession(usSessionId);
-}
-
-// The standby's first copy keeps everybody out, and ends by itself, at the latest some minutes after the standby has
-// fallen silent. No user has to try again for it.
-bool WaitsForFirstCopy(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    return IsBatchRunning(pstLocal->stBackupCb) && !CFG_IsSysSessionByID(usSessionId, pstLocal);
-}
-
-// How long a refused request waits in its queue; a code when it may not wait at all.
-uint32_t GetWaitTime(const CFG_LOCK_REQ *pstReq, const DMS_MSG *pstMsg, uint32_t *puiMs, CFG_LOCAL_DATA *pstLocal)
-{
-    const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
-    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-    const uint8_t ucWaitMode = pstSession ? pstSession->ucWaitMode : 0;
-    const uint16_t usWaitTime = pstSession ? pstSession->usWaitTime : 0;
-    const bool bFirstTime = !(CfgiHead(pstMsg)->usFlag & CFG_CFGI_FLAG_QUEUED);
-    const bool bForCopy = WaitsForFirstCopy(usSessionId, pstLocal);
-    uint16_t usAgentType = CFG_AGENT_UNKNOWN;
-    DEP_SessionGetAgentType(usSessionId, &usAgentType);
-
-    if (IsExclusive(pstReq) && DEP_IsSessionInWaitMode(usSessionId) && usWaitTime != 0 && bFirstTime && !bForCopy) {
-        *puiMs = usWaitTime * 1000u;
-        CFG_DEBUG("The msg will insert 2 queue in wait mode, SessionID = %u, WaitMode = %u, WaitTime = %u\r\n",
-                  usSessionId, ucWaitMode, usWaitTime);
-        return CFG_OK;
-    }
-    *puiMs = WAIT_EDIT_MS;
-    if (usAgentType == CFG_AGENT_SNMP)
-        return CFG_OK;
-    if (CFG_IsEditConfigLock(usSessionId, pstLocal) && usAgentType != CFG_AGENT_MML &&
-        !CFG_IsSysSessionByID(usSessionId, pstLocal))
-        return CFG_OK;
-    *puiMs = WAIT_LONG_MS;
-    if (bForCopy || (CFG_DefCfgFileIsDat(pstLocal) && usAgentType == CFG_AGENT_NETCONF))
-        return CFG_OK;
-    if (pstReq->IsWait != 1) {
-        CFG_DEBUG("System is busy, beacause system was locked, SessionID = %u\r\n", usSessionId);
-        return Fail(CFG_ERR_SYSTEM_BUSY, "LokSysBusy");
-    }
-    if (ucWaitMode == WAIT_MODE_INNER)
-        *puiMs = usWaitTime * 1000u;
-    return CFG_OK;
 }
 
 uint32_t GetLockQueue(uint32_t uiLrID, uint32_t uiVrID, bool bExclusive, uint16_t *pusQueueId, CFG_LOCAL_DATA *pstLocal)
@@ -685,7 +640,7 @@ uint32_t CFG_LockRDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_REQ *pstReq, DMS
         return Fail(uiRet, "SYSTEM_LOCKED");
 
     uint32_t uiWaitMs = 0;
-    uiRet = GetWaitTime(pstReq, pstMsg, &uiWaitMs, pstLocal);
+    uiRet = GetLockWait(*pstReq, *pstMsg, uiWaitMs, pstLocal);
     if (uiRet)
         return uiRet;
     uint16_t usQueueId = CFG_QUEUE_NONE;
@@ -716,7 +671,7 @@ uint32_t CFG_LockRDBByApp(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_REQ *pstReq
     if (uiRet)
         return Fail(uiRet, "GetQueueID");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    uiRet = CFG_InsertAppMsg2Queue(pstAppMsg, pstLocal, usQueueId, WAIT_LONG_MS, 0, &pstContext);
+    uiRet = CFG_InsertAppMsg2Queue(pstAppMsg, pstLocal, usQueueId, CFG_LOCK_WAIT_LONG_MS, 0, &pstContext);
     return uiRet ? Fail(uiRet, "Insert2Queue") : CFG_ERR_SYSTEM_LOCKED;
 }
 
