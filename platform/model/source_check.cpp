@@ -134,6 +134,16 @@ bool HasNumberBeyond(const SourceClass &cls, const SourceRow &row)
     });
 }
 
+// A default record is meant by its place among the class's rows.
+bool RefersToNobody(const Source &source, const SourceClass &cls, const SourceRow &row)
+{
+    return std::ranges::any_of(row.values, [&](const auto &one) {
+        const SourceField &field = cls.fields[one.first - 1];
+        const SourceClass *meant = source.Find(field.refers);
+        return meant && LoadNumber(one.second.data(), field.size) > meant->rows.size();
+    });
+}
+
 bool IsReference(const Source &source, const SourceRelation &relation)
 {
     const SourceClass *child = source.Find(relation.child);
@@ -158,8 +168,10 @@ bool Source::Check() const
         for (const SourceField &field : cls.fields)
             for (const FieldRule &rule : OF_FIELDS)
                 check(rule.isBroken(*this, cls, field), field.where, field.name, rule.mistake);
-        for (const SourceRow &row : cls.rows)
+        for (const SourceRow &row : cls.rows) {
             check(HasNumberBeyond(cls, row), row.where, cls.name, "a number is not between its field's min and max");
+            check(RefersToNobody(*this, cls, row), row.where, cls.name, "refers to an object that no row makes");
+        }
     }
     for (const SourceRelation &relation : relations)
         check(!IsReference(*this, relation), relation.where, relation.cls, "no such field refers to this class");

@@ -114,6 +114,8 @@ TEST_F(ClassTest, RefusesAModelWithMistakes)
         {version + port + "row port 1=12345678901234567890123456789012", "4: the value does not fit"},
         {version + port + "row port 1=a\nrow port 1=b\nrow port 1=a", "6: this file has a row with the same key"},
         {version + port + " 2 mtu u16 min=68\nrow port 1=a 2=67", "5: port: a number is not between"},
+        {version + port + "class 0x07F01F02 link\n 1 port u32 key ref=port\nrow port 1=a\nrow link 1=2",
+         "7: link: refers to an object that no row makes"},
         {version + port + " 2 other u32\nrel port port.3 refuse", "5: port: no such field refers"},
         {version + port + " 2 other u32\nrel port port.2 refuse", "5: port: no such field refers"},
         {version + "class 0x07F01F01 \"port", "2: a quote without end"},
