@@ -711,7 +711,7 @@ Task<uint32_t> Console::Save(std::string text)
         reply = co_await session.SaveAll(name);
     else
         reply = co_await session.Save(name);
-    if (!reply.result && (VsOf(session.Id()) || name != NextStartupFile()))
+    if (!reply.result && name != NextStartupFile(VsOf(session.Id())))
         reply = co_await session.SetStartup(name, true);
     co_return co_await Show(reply);
 }
