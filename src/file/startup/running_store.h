@@ -1,12 +1,14 @@
 // The store: a database of what runs, on which the configuration points build where that is not the database of the
 // startup file. A start that goes on with what runs takes the store first, whatever startup file there is.
 //
-//   it is written                                         it goes, before the points that it needs
-//   somebody commits behind the choice of another file    a save into the startup file
-//   a start has replayed a text                           the startup file is what was saved last, and is chosen
-//   a commit has found no room for its point              a start that takes another configuration
-//   there are too many points
-//   the startup file is about to change under them
+// It is written when
+//   - somebody commits behind the choice of another file, or behind a start from a text
+//   - a session orders that what runs is kept, as the console does behind such a start
+//   - a commit has found no room for its point, or there are too many points
+//   - the startup file is about to change under the points
+// It goes, before the points that it needs, with
+//   - a save into the startup file, or the choice of the file that was saved last
+//   - a start that takes another configuration
 //
 // Writing takes some milliseconds, so nobody waits for a save. See point_base.h for what the next start gives.
 #pragma once

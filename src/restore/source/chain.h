@@ -19,9 +19,10 @@
 //   a start cut off, and files that wait     data/qebfile.ini              vs/waiting_files.h
 //
 // The product's word is recorded first (file/startup/boot_startup.h). Then the file is chosen and checked
-// (file/startup/restore_startup.h), and the sources are tried in the order of the table below until one has made the
-// running database. On top of a database CFG_RestoreVRDBEnd puts the points, which are the commits since its save; a
-// text is replayed as a whole (restore/replay/). Virtual systems with files of their own follow (vs/startup_source.h).
+// (file/startup/restore_startup.h). What runs comes from its store, if there is one. Otherwise the sources are tried in
+// the order of the table below until one has made the running database. On top of a database CFG_RestoreVRDBEnd puts
+// the points, which are the commits since its save; a text is replayed as a whole (restore/replay/). Virtual systems
+// with files of their own follow (vs/startup_source.h).
 #pragma once
 #include "cfg.h"
 #include "frame/state/domain.h"
