@@ -114,29 +114,19 @@ uint32_t InsertSecondRecord(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstL
     return CFG_InsertStartupFileRec(stSave.uiLrId, NO_VS, szName, pstLocal->uiConfigID, 0, pstLocal);
 }
 
-// Somebody may have committed since the save began. The file is not what runs then.
-uint32_t InsertSavedRecord(const CFG_SAVE_CONTEXT &stSave, uint32_t uiVrID, const char *szPath, uint32_t uiConfigId,
-                           uint32_t uiUserConfigId, CFG_LOCAL_DATA *pstLocal)
-{
-    const uint32_t uiLrID = stSave.uiLrId;
-    if (!uiConfigId && DEP_VsLastLsConfigIDGet(uiLrID, uiVrID) > stSave.uiDbPrivate) {
-        uiConfigId = CFG_CONFIG_ID_UNKNOWN;
-        uiUserConfigId = std::max(DEP_VsUserConfigIDGet(uiLrID, uiVrID), 1u);
-    }
-    if (uint32_t uiRet = CFG_InsertUserCfgFileRec(uiLrID, uiVrID, szPath, uiConfigId, uiUserConfigId, pstLocal))
-        return uiRet;
-    UpdateChoiceOnSave(uiVrID, szPath, pstLocal);
-    return CFG_OK;
-}
-
 uint32_t InsertVsRecords(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
     if (stSave.ucSaveType != CFG_SAVE_ALL_VS || !stSave.pstVs)
         return CFG_OK;
-    for (uint32_t uiAt = 0; uiAt < stSave.uiVsNum; ++uiAt)
-        if (uint32_t uiRet =
-                InsertSavedRecord(stSave, stSave.pstVs[uiAt].uiVsId, stSave.pstVs[uiAt].szPath, 0, 0, pstLocal))
+    for (uint32_t uiAt = 0; uiAt < stSave.uiVsNum; ++uiAt) {
+        const CFG_SAVE_VS &stVs = stSave.pstVs[uiAt];
+        // Its text was written first. What was committed there meanwhile is not saved.
+        const bool bCommitted = DEP_VsLastLsConfigIDGet(stSave.uiLrId, stVs.uiVsId) > stSave.uiDbPrivate;
+        const uint32_t uiId = bCommitted ? CFG_CONFIG_ID_UNKNOWN : 0;
+        if (uint32_t uiRet = CFG_InsertUserCfgFileRec(stSave.uiLrId, stVs.uiVsId, stVs.szPath, uiId, uiId, pstLocal))
             return uiRet;
+        UpdateChoiceOnSave(stVs.uiVsId, stVs.szPath, pstLocal);
+    }
     return CFG_OK;
 }
 
@@ -294,9 +284,10 @@ uint32_t CFG_InsertSaveCfgFileRec(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
     }
     if (pstSave->ucInnerFileOnly)
         return CFG_OK;
-    if (uint32_t uiRet = InsertSavedRecord(*pstSave, pstSave->uiVrId, pstSave->aucFileName, pstSave->uiConfigId,
-                                           pstSave->uiUserConfigId, pstLocal))
+    if (uint32_t uiRet = CFG_InsertUserCfgFileRec(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucFileName,
+                                                  pstSave->uiConfigId, pstSave->uiUserConfigId, pstLocal))
         return Fail(uiRet, "InsertUserCfg");
+    UpdateChoiceOnSave(pstSave->uiVrId, pstSave->aucFileName, pstLocal);
     if (uint32_t uiRet = InsertSecondRecord(*pstSave, pstLocal))
         return Fail(uiRet, "InsertFldIdIas");
     if (uint32_t uiRet = InsertVsRecords(*pstSave, pstLocal))
