@@ -114,35 +114,43 @@ bool PointLog::Make(const std::string &path)
 
 bool PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit)
 {
-    Blocks all(static_cast<uint8_t *>(aligned_alloc(BLOCK, size_t(BLOCKS) * BLOCK)));
-    uint32_t known = 0;
+    // A few blocks at a time, in one place: fresh memory for all of them costs far more than the reading.
+    constexpr uint32_t PIECE = 16;
+    Blocks piece;
+    uint32_t room = 0, first = 0, count = 0;
     bool isReadable = true;
-    auto read = [&](uint32_t end) { // most logs are short, so not all at once
-        constexpr uint32_t PIECE = 16;
-        while (known < end && isReadable) {
-            uint32_t count = std::min(std::max(end - known, PIECE), BLOCKS - known);
-            isReadable = all && plt::TryAgain([&] {
-                                    return pread(m_file, all.get() + size_t(known) * BLOCK, size_t(count) * BLOCK,
-                                                 off_t(known) * BLOCK);
-                                }) == ssize_t(count) * BLOCK;
-            known += isReadable ? count : 0;
+    auto read = [&](uint32_t block, uint32_t needed) -> const uint8_t * {
+        if (block < first || block + needed > first + count) {
+            first = block;
+            count = std::min(std::max(needed, PIECE), BLOCKS - block);
+            if (count > room)
+                piece = NewBlocks(room = count);
+            isReadable = isReadable && piece &&
+                         plt::TryAgain([&] {
+                             return pread(m_file, piece.get(), size_t(count) * BLOCK, off_t(block) * BLOCK);
+                         }) == ssize_t(count) * BLOCK;
         }
-        return isReadable;
+        return isReadable ? piece.get() + size_t(block - first) * BLOCK : nullptr;
     };
     RecordHead head;
-    auto isRecord = [&](uint32_t block) {
-        if (!read(block + 1))
-            return false;
-        const uint8_t *at = all.get() + size_t(block) * BLOCK;
+    auto recordAt = [&](uint32_t block) -> const uint8_t * {
+        const uint8_t *at = read(block, 1);
+        if (!at)
+            return nullptr;
         head = Load<RecordHead>(at);
-        return memcmp(head.magic, MAGIC, sizeof head.magic) == 0 && head.block == block &&
-               head.length <= size_t(BLOCKS - block) * BLOCK - sizeof head && read(block + BlocksFor(head.length)) &&
-               head.crc == CrcOf(head, at + sizeof head);
+        if (memcmp(head.magic, MAGIC, sizeof head.magic) || head.block != block ||
+            head.length > size_t(BLOCKS - block) * BLOCK - sizeof head)
+            return nullptr;
+        at = read(block, BlocksFor(head.length));
+        return at && head.crc == CrcOf(head, at + sizeof head) ? at + sizeof head : nullptr;
     };
-    while (m_next < BLOCKS && isRecord(m_next) && (m_next == 0 || head.round == m_round)) {
+    while (m_next < BLOCKS) {
+        const uint8_t *record = recordAt(m_next);
+        if (!record || (m_next && head.round != m_round))
+            break;
         m_round = head.round;
         if (head.length) {
-            visit({all.get() + size_t(m_next) * BLOCK + sizeof head, head.length});
+            visit({record, head.length});
             m_hasRecords = true;
         }
         m_next += BlocksFor(head.length);
@@ -151,7 +159,7 @@ bool PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &
     // damage.
     bool isWhole = true;
     for (uint32_t block = m_next + 1; block < BLOCKS && block <= m_next + BLOCKS / 4; ++block)
-        if (isRecord(block) && (m_next == 0 || head.round == m_round)) {
+        if (recordAt(block) && (m_next == 0 || head.round == m_round)) {
             m_round = std::max(m_round, head.round);
             isWhole = false;
         }

@@ -3,10 +3,8 @@
 #include <atomic>
 #include <dlfcn.h>
 #include <filesystem>
-#include <fstream>
 #include <regex>
 #include <set>
-#include <sstream>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -255,7 +253,7 @@ std::map<std::string, std::string> FilesOfAStart(const std::string &disk, bool w
     std::map<std::string, std::string> files;
     ForEachFile(disk, [&](const std::string &path, const struct stat &) {
         if (!std::regex_search(path, OTHER) && (withCheckpoints || !std::regex_search(path, CHECKPOINT)))
-            files[path] = (std::ostringstream() << std::ifstream(disk + path).rdbuf()).str();
+            files[path] = FileContent(disk + path);
     });
     return files;
 }

@@ -270,7 +270,8 @@ protected:
         other.Stop(SIGKILL);
         std::map<std::string, std::string> last;
         for (const std::string &disk : disks) {
-            if (auto files = FilesOfAStart(disk, false); files == std::exchange(last, files) && disk != disks.back()) {
+            const auto files = std::exchange(last, FilesOfAStart(disk, false));
+            if (files == last && disk != disks.back()) {
                 std::filesystem::remove_all(disk);
                 continue;
             }
