@@ -4,6 +4,7 @@
 #include "board/host/product.h"
 #include "commit/trial/testrun.h"
 #include "frame/state/local_data.h"
+#include "ha/awaited_partner.h"
 #include "platform/messaging/loop.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
@@ -45,13 +46,16 @@ Console &Consoles::Open(Console::Person person, Console::Sink sink)
     uint32_t number = 0;
     while (std::ranges::find(consoles, number, &Console::Number) != consoles.end())
         ++number;
-    return consoles.emplace_back(*this, number, std::move(person), std::move(sink));
+    Console &one = consoles.emplace_back(*this, number, std::move(person), std::move(sink));
+    TellOfLatePartner(one);
+    return one;
 }
 
 // No message tells an agent that the board is ready, or what its role is.
 void Consoles::Watch()
 {
     const bool isNews = isActive != IsActive() || (isAtStart && isActive && isReady()) ||
+                        latePartner != LatePartner(g_pstCfgThis) ||
                         std::ranges::any_of(consoles, [this](const Console &one) {
                             return one.IsDone() || (one.IsWaitingForStart() && IsReady()) || one.HasLostSession();
                         });
@@ -77,13 +81,23 @@ void Consoles::Handle(const DMS_MSG &)
         isAtStart = false;
         preparation = Prepare();
     }
+    const bool isLateNews = std::exchange(latePartner, LatePartner(g_pstCfgThis)) != latePartner;
     for (Console &one : consoles) {
+        if (isLateNews)
+            TellOfLatePartner(one);
         if (IsReady())
             one.GoOn();
         if (one.HasLostSession())
             one.GoOnWithoutSession();
     }
     consoles.remove_if([](const Console &one) { return one.IsDone(); });
+}
+
+// Who waits for the board would wait without a word.
+void Consoles::TellOfLatePartner(const Console &one) const
+{
+    if (latePartner && one.IsWaitingForStart())
+        one.Write(std::string("The start waits for the board's ") + latePartner + ", which does not answer.\n");
 }
 
 Task<uint32_t> Consoles::Prepare()

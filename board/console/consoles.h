@@ -34,12 +34,14 @@ public:
 private:
     void Handle(const DMS_MSG &message) override;
     void Watch(); // after each message
+    void TellOfLatePartner(const Console &one) const;
     Task<uint32_t> Prepare();
     void Hear(const Agent::Notice &notice);
 
     Agent &line;
     std::function<bool()> isReady;
     bool isAtStart, isActive, hasTakenOver = false, isTold = false;
+    const char *latePartner = nullptr; // as people have been told
     Task<uint32_t> preparation;
     std::list<Console> consoles;
 };

@@ -14,10 +14,12 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "frame/time/named_timer.h"
+#include "ha/awaited_partner.h"
 #include "ha/partner.h"
 #include "ha/role/self_failure.h"
 #include "ha/role/start_work.h"
 #include "query/application/data_request.h"
+#include "query/inner/inner_maintenance.h"
 #include "rdm/partner.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/buildrun.h"
@@ -338,8 +340,10 @@ uint32_t CFG_DbmsCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_AdmCocketConnectProc(uint32_t uiAdmCid, uint16_t, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->AdmState >= CFG_PARTNER_CONNECTED)
+    if (pstLocal->AdmState >= CFG_PARTNER_CONNECTED) {
         EndRequestsAtAdm(uiAdmCid, pstLocal);
+        AskNewPartner(uiAdmCid, pstLocal);
+    }
     return NoteConnected(pstLocal->AdmState, "[CFG_FSM]Adm is already cocket connnected.", ADM_CONNECTED);
 }
 
@@ -355,7 +359,13 @@ uint32_t CFG_CliCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_EcmCocketConnectProc(uint32_t uiPeerCid, uint16_t, CFG_LOCAL_DATA *pstLocal)
 {
+    const bool bNew =
+        CFG_IsEcmPid(uiPeerCid, 0, pstLocal) && CFG_IsEcmStateSatisfied(uiPeerCid, CFG_ECM_CONNECTED, pstLocal);
     CFG_SetEcmState(uiPeerCid, CFG_ECM_CONNECTED, pstLocal);
+    if (bNew) {
+        EndActionsLostWithEcm(uiPeerCid, pstLocal);
+        AskNewPartner(uiPeerCid, pstLocal);
+    }
     if (uiPeerCid == CFG_GetComponetIDByLoc(CFG_COMP_TYPE_ECM, 1)) {
         CFG_SetEcmState(uiPeerCid, CFG_ECM_DATA_READY, pstLocal);
     } else if (CFG_IsPartnerEcmInactive(uiPeerCid, pstLocal)) {

@@ -1,7 +1,9 @@
 #include "query/inner/inner_maintenance.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "file/inner_transaction.h"
 #include "frame/entry/maintenance.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -20,6 +22,7 @@
 #include "session/candidate.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/reset.h"
 
 namespace
 {
@@ -79,6 +82,27 @@ uint32_t FindRunning(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSender, uint32
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "GetWaitQueue");
     return CFG_GetInnerMtnMsgContextBySenderInfo(uiSender, uiTransNo, usQueueId, &pstContext, pstLocal);
+}
+
+// Answers whoever has asked; the context is the caller's to delete.
+uint32_t GiveUp(const CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)
+{
+    DMS_MSG *pstReq = stContext.pMsg;
+    if (stContext.pUserData) {
+        CFG_DeleteWaitQueueCount(pstReq, stContext.usSessionId, pstLocal);
+        Report(CFG_DeleteSysTempSession(stContext.usSessionId, pstLocal), "DeleteSysTemp");
+    } else { // held back: it has no session of its own yet
+        uint32_t uiClassId = 0, uiLrID = 0, uiVrID = 0, uiFromBlock = 0;
+        CFG_GetDomainIdForInnerConfig(pstReq, &uiLrID, &uiVrID, &uiFromBlock, pstLocal);
+        CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, uiVrID, pstLocal);
+        if (pstVrCb && CFG_GetInnerActClassID(pstReq, &uiClassId, pstLocal) == CFG_OK)
+            CFG_DelInnerActWaitQueueCount(pstVrCb, uiClassId, pstLocal);
+    }
+    DMS_MSG *pstRsp = nullptr;
+    if (uint32_t uiRet =
+            CFG_CreateInnerMtnRsp(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp))
+        return Fail(uiRet, "CreateInner");
+    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal), "SendAppcfgi");
 }
 
 struct Load {
@@ -333,6 +357,22 @@ uint32_t CFG_AppInnerRspMsgProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Waiting too long ----------------------------------------------------------------------------------
 
+void EndActionsLostWithEcm(uint32_t uiEcm, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t LOST[] = {CFG_CLASS_VS_RESET, CFG_ACTION_TRANSFILE, CFG_ACTION_ZFTP_STATUS};
+    const auto IsLost = [&](const CFG_WAIT_MSG_BUF &stAction) {
+        return stAction.pfnDestroy == CFG_DeleteAppMtnContext && stAction.pUserData &&
+               std::ranges::count(LOST, static_cast<const CFG_INNER_MTN_CTX *>(stAction.pUserData)->uiClassId) &&
+               CFG_ECMSLT_SelectByTrans(stAction.usSessionId, stAction.uiTransNo, CFG_CFGI_ACTION, pstLocal) == uiEcm;
+    };
+    for (uint16_t usQueueId = 0; pstLocal->pstWaitQueue && usQueueId < pstLocal->QueueNum; ++usQueueId)
+        for (CFG_WAIT_MSG_BUF &stAction : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+            if (IsLost(stAction)) {
+                GiveUp(stAction, pstLocal);
+                CFG_DeleteMsgFromQueueByContext(usQueueId, &stAction, pstLocal);
+            }
+}
+
 uint32_t CFG_InnerMtnTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("Inner mtn timeout");
@@ -344,22 +384,13 @@ uint32_t CFG_InnerMtnTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
             return CFG_INFO_WAIT_PROLONGED;
         Fail(uiRet, "AdjustMsgTimeout");
     }
-    const DMS_MSG *pstReq = pstContext->pMsg;
-    if (pstContext->pUserData) {
-        CFG_DeleteWaitQueueCount(pstContext->pMsg, pstContext->usSessionId, pstLocal);
-        Report(CFG_DeleteSysTempSession(pstContext->usSessionId, pstLocal), "DeleteSysTemp");
-    } else { // held back: it has no session of its own yet
-        uint32_t uiClassId = 0, uiLrID = 0, uiVrID = 0, uiFromBlock = 0;
-        CFG_GetDomainIdForInnerConfig(pstReq, &uiLrID, &uiVrID, &uiFromBlock, pstLocal);
-        CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, uiVrID, pstLocal);
-        if (pstVrCb && CFG_GetInnerActClassID(pstReq, &uiClassId, pstLocal) == CFG_OK)
-            CFG_DelInnerActWaitQueueCount(pstVrCb, uiClassId, pstLocal);
-    }
-    DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiRet =
-            CFG_CreateInnerMtnRsp(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp))
-        return Fail(uiRet, "CreateInner");
-    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal), "SendAppcfgi");
+    // A step of the component's own has a time of its own, and ends with a cancel.
+    CFG_SUB_TRANS_CTX *pstStep = nullptr;
+    if (IsOwnId(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal) &&
+        CFG_GetSubTransMsgContextByTransId(pstContext->uiTransNo, &pstStep, pstLocal) == CFG_OK &&
+        CFG_AdjustMsgTimeout(pstContext, CFG_INNER_MTN_WAIT_MS, pstLocal) == CFG_OK)
+        return CFG_INFO_WAIT_PROLONGED;
+    return GiveUp(*pstContext, pstLocal);
 }
 
 uint32_t CFG_CreateInnerMtnRsp(const DMS_MSG *pstReq, uint8_t ucTransType, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal,

@@ -11,6 +11,7 @@
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
+#include "ha/awaited_partner.h"
 #include "ha/role/self_failure.h"
 #include "platform/log/box.h"
 #include "platform/log/mass_log.h"
@@ -243,10 +244,11 @@ uint32_t CFG_DetectFsmStateTimeOut(CFG_LOCAL_DATA *pstLocal)
 {
     const bool bSmallSystem =
         pstLocal->CompState == CFG_COMP_STATE_ADM_DATA_READY_WAIT_SMALLSYS || IsSmallSystemUp(pstLocal);
-    if (bSmallSystem && ++pstLocal->uiStateTicks < CFG_SMALLSYS_MAX_TICKS)
+    ++pstLocal->uiStateTicks;
+    WatchAwaitedPartner(pstLocal);
+    if (!bSmallSystem || pstLocal->uiStateTicks < CFG_SMALLSYS_MAX_TICKS)
         return CFG_OK;
-    if (bSmallSystem)
-        ReportTimeOut(pstLocal);
+    ReportTimeOut(pstLocal);
     pstLocal->uiStateTicks = 0;
     return CFG_OK;
 }
