@@ -1,6 +1,8 @@
 #include "board/partner/message.h"
 
+#include <algorithm>
 #include <cstring>
+#include <deque>
 #include <string_view>
 
 #include "frame/message/information_code.h"
@@ -13,6 +15,27 @@ namespace
 {
 
 constexpr uint16_t CONFIGURATION = CFG_INTF_SMP << 8 | CFG_SUBINTF_CFG;
+
+// The last answers to actions. They outlive the platform that messages belong to.
+struct GivenAnswer {
+    uint32_t partner, receiver, transNo;
+    uint16_t session;
+    std::vector<uint8_t> bytes;
+};
+std::deque<GivenAnswer> givenAnswers;
+constexpr size_t MOST_GIVEN_ANSWERS = 100;
+
+void Remember(const DMS_MSG &answer)
+{
+    const auto *bytes = reinterpret_cast<const uint8_t *>(&answer);
+    givenAnswers.push_back({DMS_MsgSendCidGet(&answer),
+                            DMS_MsgRecvCidGet(&answer),
+                            TransNo(answer),
+                            CMF_GetSessionID(&answer),
+                            {bytes, bytes + DMS_MsgLenGet(&answer)}});
+    if (givenAnswers.size() > MOST_GIVEN_ANSWERS)
+        givenAnswers.pop_front();
+}
 
 Information ItemOf(const CFG_INFOCODE_PARAS &parameters)
 {
@@ -144,7 +167,11 @@ Writer &Writer::AddWhole(Bytes blocks, uint16_t count)
 
 uint32_t Writer::Send()
 {
-    return message ? SendTo(DMS_MsgRecvCidGet(message.get())) : CFG_ERR_MALLOC_FAILED;
+    if (!message)
+        return CFG_ERR_MALLOC_FAILED;
+    if (message->ucMsgType == CFG_CFGI_ACTION && CMF_GetTransType(message.get()) == CFG_MSGTRANS_TYPE_TER_RSP)
+        Remember(*message);
+    return SendTo(DMS_MsgRecvCidGet(message.get()));
 }
 
 uint32_t Writer::SendTo(uint32_t receiver)
@@ -153,6 +180,27 @@ uint32_t Writer::SendTo(uint32_t receiver)
         return CFG_ERR_MALLOC_FAILED;
     uint32_t length = DMS_MsgLenGet(message.get());
     return QEB_SEND_MSG(receiver, QEB_MSG_QUE_ID_APP_1ST, CONFIGURATION, message.release(), length);
+}
+
+bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel)
+{
+    const auto given = std::ranges::find_if(givenAnswers, [&](const GivenAnswer &one) {
+        return one.partner == partner && one.receiver == DMS_MsgSendCidGet(&cancel) && one.transNo == TransNo(cancel) &&
+               one.session == CMF_GetSessionID(&cancel);
+    });
+    if (given == givenAnswers.end())
+        return false;
+    const auto length = static_cast<uint32_t>(given->bytes.size());
+    DMS_MSG *again = QEB_MsgAlloc_F(partner, length, __FILE__, __LINE__);
+    if (!again)
+        return false;
+    memcpy(again, given->bytes.data(), length);
+    return QEB_SEND_MSG(given->receiver, QEB_MSG_QUE_ID_APP_1ST, CONFIGURATION, again, length) == CFG_OK;
+}
+
+void ForgetAnswers(uint32_t partner)
+{
+    std::erase_if(givenAnswers, [&](const GivenAnswer &one) { return one.partner == partner; });
 }
 
 size_t Writer::Room() const

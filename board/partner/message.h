@@ -83,4 +83,10 @@ private:
     Message message; // null when memory was short: then nothing is sent
 };
 
+// A cancel of an action that is over: whoever gives it up may have lost the answer, and gets it again. False when the
+// partner has not answered such a request lately.
+bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel);
+// A partner that begins anew knows of none.
+void ForgetAnswers(uint32_t partner);
+
 } // namespace board

@@ -36,7 +36,10 @@ void TracePartners(const char *words)
     CFG_InitDebugModule(words, &tracedModules);
 }
 
-Partner::Partner(uint32_t type, uint32_t instance) : id(PLT_AddPeer(type, instance, Receive, this)) {}
+Partner::Partner(uint32_t type, uint32_t instance) : id(PLT_AddPeer(type, instance, Receive, this))
+{
+    ForgetAnswers(id);
+}
 
 void Partner::Receive(DMS_MSG *message, void *self)
 {

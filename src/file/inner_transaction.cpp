@@ -203,7 +203,8 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
     if (uint32_t uiRet = FindRequester(*pstQvcm, stSession))
         return uiRet;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    if (uint32_t uiRet = StartInner({CFG_SUB_TRANS_QVOPT, CFG_SUB_TRANSFILE_MS, CFG_ACTION_QVOPT_EXEC, 1,
+    constexpr uint32_t LONGER_MS = 60000; // its steps end first, and say how
+    if (uint32_t uiRet = StartInner({CFG_SUB_TRANS_QVOPT, CFG_SUB_TRANSFILE_MS + LONGER_MS, CFG_ACTION_QVOPT_EXEC, 1,
                                      "StartSubOPEXEC", "MsgExtend", &stSession},
                                     nullptr, puiRec, sizeof(*puiRec), pstQvcm->uiVrID, &pstSub, pstLocal))
         return uiRet;

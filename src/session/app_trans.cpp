@@ -1,5 +1,7 @@
 #include "session/app_trans.h"
 
+#include <utility>
+
 #include "checkpoint/clear/clear_pass.h"
 #include "checkpoint/rollback/rollback_pass.h"
 #include "debug/registration.h"
@@ -20,6 +22,7 @@ namespace
 {
 
 constexpr uint32_t AGENT_WAIT_MS = 1800000;
+constexpr uint32_t LAST_WORD_MS = 10000;
 
 // The agent's request waits in a queue of its own: it lives on as long as the job gives signs.
 uint32_t KeepAgentWaiting(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiTransNo, const char *szKind, CFG_LOCAL_DATA *pstLocal)
@@ -30,6 +33,17 @@ uint32_t KeepAgentWaiting(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiTransNo, const c
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsgContext");
     CFG_DEBUG("CFG_ParseAppTransContinue(%s) will restart a timer", szKind);
     return Report(CFG_AdjustMsgTimeout(pstAgent, AGENT_WAIT_MS, pstLocal), "AdjustMsgTimeout");
+}
+
+// Who works on the step is told that nobody waits any more, and has the last word: it may be done, and only the answer
+// lost. False: he has been told before.
+bool GiveUp(CFG_SUB_TRANS_CTX &stStep, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!std::exchange(stStep.uiTimeoutLen, 0) ||
+        Report(CFG_MakeAndSendInnerCancelMsg(stStep.uiSubTransNo, pstLocal), "MakeAndSend"))
+        return false;
+    stStep.pstTimer->uiPeriod = LAST_WORD_MS;
+    return CFG_ResetSubTransTimer(&stStep, pstLocal) == CFG_OK;
 }
 
 uint32_t ContinueDeleteData(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
@@ -193,9 +207,13 @@ uint32_t CFG_ParseAppTransCancel(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstL
 
 uint32_t CFG_AppTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
-    const auto *pstCtx = TimerOwner<CFG_APP_TRANS_CTX>(pstPara);
+    auto *pstCtx = TimerOwner<CFG_APP_TRANS_CTX>(pstPara);
     CFG_DEBUG("AppTransSchduler: AppSessionId:%d, AppTransId:0x%x, Event: TIME_OUT", pstCtx->usAppSessionId,
               pstCtx->uiAppTransId);
+    CFG_SUB_TRANS_CTX *pstStep = nullptr;
+    if (CFG_GetSubTransMsgContextByTransId(pstCtx->uiSubTransId, &pstStep, pstLocal) == CFG_OK &&
+        pstStep->uiAppTransId == pstCtx->uiAppTransId && GiveUp(*pstStep, pstLocal))
+        return CFG_ResetAppTransTimer(pstCtx, pstLocal);
     return Report(CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId, CFG_APP_EVT_SUB_FINISH,
                                        CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal),
                   "AppTransTimeOut");
@@ -228,6 +246,10 @@ uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
                                  CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("CFG_ParseSubTransFinish uiRetCode 0x%x.", uiRetCode);
+    if (uiRetCode && !pstCtx->uiTimeoutLen) { // cancelled, but by nobody's wish
+        uiRetCode = CFG_ERR_MSG_PROC_TIME_OUT;
+        ppstRsp = pstCtx->ppstRsp = nullptr;
+    }
     const uint16_t usAppSessionId = pstCtx->usAppSessionId;
     const uint32_t uiAppTransId = pstCtx->uiAppTransId;
     CFG_DestroySubTransMsgContext(pstCtx, uiRetCode, pstLocal);
@@ -239,8 +261,9 @@ uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
 uint32_t CFG_SubTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
     auto *pstCtx = TimerOwner<CFG_SUB_TRANS_CTX>(pstPara);
+    if (GiveUp(*pstCtx, pstLocal))
+        return CFG_OK;
     pstCtx->ppstRsp = nullptr; // there is no answer
-    Report(CFG_MakeAndSendInnerCancelMsg(pstCtx->uiSubTransNo, pstLocal), "MakeAndSend");
     return Report(CFG_SubTransSchduler(pstCtx, CFG_SUB_EVT_FINISH, CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal),
                   "SubTransSchduler");
 }

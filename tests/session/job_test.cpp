@@ -123,7 +123,9 @@ TEST_F(Job, EndsWithItsStep)
     EXPECT_EQ(CFG_SubTransSchduler(pstStep, CFG_SUB_EVT_CONTINUE, CFG_OK, nullptr, pstLocal), CFG_OK);
     PLT_Advance(4000); // a sign of life has given it new time
     EXPECT_EQ(Jobs(), 1u);
-    PLT_Advance(1000);
+    PLT_Advance(1000); // who works on it is told, and may still say that it is done
+    EXPECT_EQ(Jobs(), 1u);
+    PLT_Advance(10000);
     EXPECT_EQ(Jobs() + Steps(), 0u);
     EXPECT_EQ(ends, std::vector<uint32_t>{CFG_ERR_MSG_PROC_TIME_OUT});
 }

@@ -110,6 +110,8 @@ private:
 
     void Cancel(const DMS_MSG &message)
     {
+        if (RepeatAnswer(Id(), message))
+            return;
         for (Waiting *one : waiting)
             one->cancelled |= DMS_MsgSendCidGet(&one->request) == DMS_MsgSendCidGet(&message) &&
                               TransNo(one->request) == TransNo(message);
@@ -123,6 +125,8 @@ private:
             std::string line = text.substr(at, text.find('\n', at) - at);
             at += line.size() + 1;
             Reply reply = co_await session.Edit(line);
+            if (reply.result == CFG_ERR_MSG_PROC_TIME_OUT && !sender) // a partner was lost: nobody else would repeat it
+                reply = co_await session.Edit(line);
             if (reply.result)
                 play.warnings.push_back(model::WithoutSecrets(line) + ": " + Reason(session, reply.result));
             if (sender && sender->cancelled)
@@ -339,13 +343,17 @@ private:
             play.result = begun.result;
             if (!play.result)
                 play = co_await PlayText(session, std::move(text), sender, NumberField(object, ON_ERROR) == GO_ON);
+        }
+        const Information failed[] = {InformationOf(CFG_INFO_COMMAND_FAILED, ("execute " + name).c_str())};
+        if (!play.result && play.warnings.empty())
+            Answer(*request, CFG_OK).Send();
+        else
+            Answer(*request, play.result ? play.result : CFG_ERR_CMD_EXE_FAILED, failed).Send();
+        if (session.Id() != CFG_SESSION_NONE) { // what is done is done, however that ends
             co_await session.EndTransaction();
             co_await session.End();
         }
-        if (!play.result && play.warnings.empty())
-            co_return Answer(*request, CFG_OK).Send();
-        const Information failed[] = {InformationOf(CFG_INFO_COMMAND_FAILED, ("execute " + name).c_str())};
-        co_return Answer(*request, play.result ? play.result : CFG_ERR_CMD_EXE_FAILED, failed).Send();
+        co_return play.result;
     }
 
     static CFG_CLEAR_IF_CFG_ACTION ClearingOf(const DMS_MSG &request)

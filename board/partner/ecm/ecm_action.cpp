@@ -67,7 +67,7 @@ void Ecm::Act(const DMS_MSG &message)
         action->second.task = (this->*run)(std::move(request));
 }
 
-// A cancel itself is never answered.
+// A cancel itself is never answered, but what is over already is told again.
 void Ecm::Cancel(const DMS_MSG &message)
 {
     const Query query = QueryOf(message);
@@ -75,7 +75,7 @@ void Ecm::Cancel(const DMS_MSG &message)
     texts.erase(query);
     const auto found = actions.find(query);
     if (found == actions.end() || found->second.task.Done())
-        return;
+        return void(RepeatAnswer(Id(), message));
     Action &action = found->second;
     if (!action.worker) {
         Answer(*action.request, CFG_ERR_CONFIG_CANCEL).Send();

@@ -143,9 +143,11 @@ void TransferService::Begin(const DMS_MSG &message)
     order.task = (this->*kind->run)(*order.request);
 }
 
-// It has no answer of its own: the order gets its last one.
+// It has no answer of its own: the order gets its last one, or the same once more.
 void TransferService::Cancel(const DMS_MSG &message)
 {
+    if (RepeatAnswer(Id(), message))
+        return;
     GiveUp(CFG_ERR_OPERATION_CANCELED, [&](const Order &order) {
         const DMS_MSG *request = order.request.get();
         return TransNo(*request) == TransNo(message) && CMF_GetSessionID(request) == CMF_GetSessionID(&message);

@@ -33,7 +33,7 @@ struct CFG_SUB_TRANS_CTX {
     void *pvPrivate;
     DMS_MSG **ppstRsp; // where the creator keeps the answer; may be null
     CFG_SUB_TRANS_END pfnEnd;
-    uint32_t uiTimeoutLen;
+    uint32_t uiTimeoutLen; // 0: given up, and its last word is awaited
     CFG_BASE_TIMER *pstTimer;
 };
 
