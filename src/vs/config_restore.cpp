@@ -521,6 +521,19 @@ uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_
                   "NotifyInner");
 }
 
+void TellAgainThatVsRuns(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
+    const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(uiLrID, uiVrID);
+    if (!IsActiveBoard(pstLocal) || pstLocal->CompState != CFG_COMP_STATE_DATA_READY || !pstVs ||
+        pstVs->uiVsState != CFG_VS_RUNNING || pstVs->uiResetState == CFG_VS_RESET_STATE_RUNNING)
+        return;
+    VsRecords records;
+    if (records.Read({uiLrID, uiVrID}, CFG_DB_NONE, pstLocal) == CFG_OK && records.Runs() &&
+        records.pstMirror->uiState != CFG_VS_RUNNING)
+        Report(CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal), "TellAgain");
+}
+
 // ---- The checkpoint after a restore ----------------------------------------------------------
 
 uint32_t CFG_VsSaveRestoreCkp(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)

@@ -69,6 +69,8 @@ void CFG_BakOneVsLoginRiskTipsFlg(uint32_t uiLrID, uint32_t uiVrID, uint8_t ucFl
 
 } // extern "C"
 
+// Applications hear by a commit of the component's own that a virtual system runs. One that has failed is made again.
+void TellAgainThatVsRuns(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal);
 // The new active board does not know which changes its predecessor has kept no checkpoint of. So each domain with
 // checkpoints of its own gets one of what runs, unless its newest one is the same.
 void KeepStatesTakenOver(CFG_LOCAL_DATA *pstLocal);

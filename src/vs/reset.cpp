@@ -37,7 +37,7 @@
 namespace
 {
 
-constexpr uint32_t REQUEST_MS = 36000000, STEP_MS = 21600000;
+constexpr uint32_t REQUEST_MS = 36000000, STEP_MS = 21600000, ANSWER_MS = 60000;
 constexpr uint16_t SUB_TRANS_RESET = 27;
 constexpr uint32_t RESET_FIELDS = 3, RELOAD_FIELDS = 2;
 
@@ -141,6 +141,34 @@ void EndTransaction(CFG_APP_TRANS_CTX *pstContext, uint32_t uiRet, CFG_LOCAL_DAT
     CFG_DEBUG("delete app trans ctxt sess %d trans %d", usSessionId, uiTransNo);
     CMF_Diag(pstLocal->ThisCid, uiRet, "reset vs %d finish, resetmode %d", stInfo.uiVrID, stInfo.uiResetMode);
     CFG_DestoryAppTransMsgContext(pstContext, uiRet, pstLocal);
+}
+
+// All is done, and only the answer still to come.
+void ExpectAnswer(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SUB_TRANS_CTX *pstStep = nullptr;
+    if (CFG_GetSubTransMsgContextByTransId(stContext.uiSubTransId, &pstStep, pstLocal))
+        return;
+    pstStep->pstTimer->uiPeriod = ANSWER_MS;
+    CFG_ResetSubTransTimer(pstStep, pstLocal);
+}
+
+// Who leads the reset has gone with it, or a commit of his was not answered. Unless the virtual system has begun anew all
+// the same, he begins again; but nobody's virtual system is reset hours later.
+bool TriesAgain(CFG_APP_TRANS_CTX *pstContext, uint32_t &uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_VS_RELOAD_INFO &stInfo = *InfoOf(pstContext);
+    if (uiRet != CFG_ERR_MSG_PROC_TIME_OUT)
+        return false;
+    const uint32_t uiState = DEP_VsStateGet(stInfo.uiLrID, stInfo.uiVrID);
+    if (uiState == CFG_VS_RESTORING || (stInfo.uiEnded && uiState == CFG_VS_RUNNING)) {
+        uiRet = CFG_OK;
+        return false;
+    }
+    if (PLT_NowMs() - stInfo.ullBegun >= CFG_APP_TRANS_MS || CFG_VsReloadInnerStart(pstContext, pstLocal))
+        return false;
+    DEP_VsStateSet(stInfo.uiLrID, stInfo.uiVrID, CFG_VS_RESETTING);
+    return true;
 }
 
 bool ReadWord(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiIndex, uint32_t *puiValue)
@@ -259,7 +287,7 @@ CFG_VS_RELOAD_INFO *CFG_VsCreateReloadInfo(uint32_t uiLrID, uint32_t uiVrID, CFG
     uint32_t uiMode = CFG_VS_RESET_REPLACE;
     if (CFG_GetCfgPolicyByType(&uiMode, CFG_POLICY_RESET_MODE, pstLocal))
         uiMode = CFG_VS_RESET_REPLACE;
-    *pstInfo = {uiLrID, uiVrID, uiMode};
+    *pstInfo = {uiLrID, uiVrID, uiMode, 0, PLT_NowMs()};
     return pstInfo;
 }
 
@@ -333,8 +361,11 @@ uint32_t CFG_VsReloadInnerContinue(CFG_APP_TRANS_CTX *pstContext, DMS_MSG **ppst
         if (uiRet)
             Fail(uiRet, "updateinfo");
     }
-    if (uiEvt == CFG_VS_RESET_EVT_END)
+    if (uiEvt == CFG_VS_RESET_EVT_END) {
         CFG_UpdateVsRunningTimeAtResetEnd(pstInfo->uiVrID, pstLocal);
+        pstInfo->uiEnded = 1;
+        ExpectAnswer(*pstContext, pstLocal);
+    }
     return CFG_OK;
 }
 
@@ -343,6 +374,8 @@ uint32_t CFG_VsReloadInnerFinish(CFG_APP_TRANS_CTX *pstContext, uint32_t uiRet, 
     const CFG_VS_RELOAD_INFO *pstInfo = InfoOf(pstContext);
     if (!pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "ReloadInfo");
+    if (TriesAgain(pstContext, uiRet, pstLocal))
+        return CFG_OK;
     const CFG_VS_RELOAD_INFO stInfo = *pstInfo;
     if (stInfo.uiResetMode == CFG_VS_RESET_ROLLBACK)
         CFG_VsReloadFinishForRollback(stInfo.uiVrID, uiRet, pstLocal);

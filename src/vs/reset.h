@@ -27,6 +27,8 @@ struct CFG_VS_RELOAD_INFO {
     uint32_t uiLrID;
     uint32_t uiVrID;
     uint32_t uiResetMode;
+    uint32_t uiEnded; // 1: only the answer is still to come
+    uint64_t ullBegun;
 };
 
 #pragma pack(push, 1)

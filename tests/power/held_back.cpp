@@ -83,6 +83,7 @@ bool HeldAnswer::Takes(uint32_t receiver, uint32_t queue, uint16_t interface, DM
         sender == PLT_TYPE_DBMS || sender == PLT_TYPE_ECM || sender == PLT_TYPE_ADM || sender == PLT_TYPE_APPCFG;
     if (HasCome() || !isPartners || CMF_GetTransType(&answer) != CFG_MSGTRANS_TYPE_TER_RSP || left--)
         return false;
+    partner = sender;
     name = "answer of " + std::to_string(sender) + " to type " + std::to_string(answer.ucMsgType);
     message.reset(&answer);
     send = [=, this] { QEB_SEND_MSG(receiver, queue, interface, message.release(), length); };

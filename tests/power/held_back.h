@@ -44,12 +44,14 @@ public:
 
     bool HasCome() const { return !name.empty(); }
     const std::string &Name() const { return name; }
-    void Release(); // it arrives late
+    uint32_t Partner() const { return partner; } // the type of whose answer it is
+    void Release();                              // it arrives late
 
 private:
     friend uint32_t QEB_SEND_MSG(uint32_t, uint32_t, uint16_t, DMS_MSG *, uint32_t);
     bool Takes(uint32_t receiver, uint32_t queue, uint16_t interface, DMS_MSG &message, uint32_t length);
     unsigned left;
+    uint32_t partner = 0;
     std::string name;
     std::function<void()> send;
     Msg message;

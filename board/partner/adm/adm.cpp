@@ -142,16 +142,23 @@ class Adm : public Asker
 {
 public:
     // The one that has its board in its name follows the database while that board is the standby.
-    explicit Adm(uint32_t board) : Asker(PLT_TYPE_ADM, board << 8 | 1)
+    explicit Adm(uint32_t board) : Asker(PLT_TYPE_ADM, board << 8 | 1), followsStore(board != 0)
     {
         if (board)
             PLT_StoreWatch([](void *self) { static_cast<Adm *>(self)->OnStoreChange(); }, this);
         else
             Reconnect();
-        if (!board && g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY)
+        // Another ADM has answered the component, and may have been about to tell of the rest.
+        if (!board && g_pstCfgThis && g_pstCfgThis->AdmState == CFG_PARTNER_DATA_READY) {
             smoother.CallApplication();
+            jobs.Start(DeleteStrays());
+        }
     }
-    ~Adm() override { PLT_StoreWatch(nullptr, nullptr); }
+    ~Adm() override
+    {
+        if (followsStore)
+            PLT_StoreWatch(nullptr, nullptr);
+    }
 
 private:
     void HandleRequest(const DMS_MSG &message) override
@@ -193,7 +200,7 @@ private:
         if (hasSettings)
             views->Fill(ViewOf(session));
         if (HoldDeletionsBack(changes))
-            views->hasDeletions = true;
+            ++views->deletions;
         uint32_t result = CFG_OK;
         for (auto at = changes.begin(); at != changes.end();) {
             const auto end = Together(at, changes.end());
@@ -237,6 +244,22 @@ private:
         if (!views->Fill(Running()).empty())
             jobs.Start(TellToRead());
         smoother.Doubt();
+        jobs.Start(TellVirtualSystems());
+    }
+
+    // The application does not hold them as objects: they are news of the systems' states.
+    Task<uint32_t> TellVirtualSystems()
+    {
+        std::vector<Change> states;
+        if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(CFG_CLASS_VS_MIRROR))
+            ForEachRow(Running(), *info, [&](model::Row row) {
+                const std::vector<uint8_t> values(row.Values().begin(), row.Values().end());
+                states.push_back({OwnerOf(info->uiCid).first, info->uiCid, SET, values, values});
+            });
+        if (states.empty())
+            co_return CFG_OK;
+        const Reply reply = co_await Tell(states);
+        co_return reply.result;
     }
 
     Task<uint32_t> TakeBack(std::vector<Change> changes, const DMS_MSG &request)
@@ -340,11 +363,12 @@ private:
 
     Task<uint32_t> DeleteStrays()
     {
+        unsigned known = views->deletions;
         const std::vector<Change> changes = StrayVirtualSystems();
-        if (!changes.empty())
-            views->hasDeletions = false;
         for (const Change &change : changes)
             co_await Tell({&change, 1});
+        if (!changes.empty() && StrayVirtualSystems().empty()) // else the next commit looks again
+            views->deletions.compare_exchange_strong(known, 0);
         co_return CFG_OK;
     }
 
@@ -364,7 +388,7 @@ private:
 
     void OnStoreChange()
     {
-        if ((IsStandby() || views->hasDeletions) && !isCalled.exchange(true))
+        if ((IsStandby() || views->deletions) && !isCalled.exchange(true))
             Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id());
     }
 
@@ -401,8 +425,10 @@ private:
             result = ResultOf(reply);
             at = end;
         }
-        if (!result)
+        if (!result) {
             smoother.HandCode(application);
+            result = co_await TellVirtualSystems();
+        }
         co_return result;
     }
 
@@ -479,6 +505,7 @@ private:
                            return TellToRead();
                        }}};
     DatabaseCopier copier{*this};
+    const bool followsStore;
     std::shared_ptr<Views> views = Views::OfBoard();
     std::atomic<bool> isCalled = false;       // Follow
     std::map<uint16_t, uint32_t> distributed; // by session, the number of its last commit unless that was stopped

@@ -44,8 +44,8 @@ public:
     // Gives the application database the rows of this configuration; what that changes since the last time.
     std::vector<Change> Fill(const Configuration &configuration);
 
-    bool areRead = false;                   // by the component
-    std::atomic<bool> hasDeletions = false; // of virtual systems, which a commit is about to store
+    bool areRead = false;                // by the component
+    std::atomic<unsigned> deletions = 0; // of virtual systems, by commits whose storing is still to be seen
 
 private:
     using Rows = std::map<uint32_t, std::vector<uint8_t>>; // values by the object's index

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/model/system_class.h"
+
 namespace board
 {
 
@@ -24,7 +26,7 @@ HeldObjects::Key HeldObjects::KeyOf(const MIM_CLASS_INFO &info, Bytes values)
 
 bool HeldObjects::Keep(const MIM_CLASS_INFO &info, Bytes values)
 {
-    if (!(info.uiFlags & PLT_CLASS_SAVED))
+    if (!(info.uiFlags & PLT_CLASS_SAVED) || info.uiCid == CFG_CLASS_VS_MIRROR) // which is news, and told only once
         return true;
     Object &object = objects[KeyOf(info, values)];
     const bool confirmed = object.doubted && std::ranges::equal(object.values, values);

@@ -212,7 +212,8 @@ Task<uint32_t> Ecm::ResetVs(Message request)
         if (!result)
             result = co_await Configure(0, std::move(restart));
     }
-    tell(CFG_VS_RESET_EVT_END);
+    if (!result)
+        tell(CFG_VS_RESET_EVT_END);
     Answer(*request, result).Send();
     co_return result;
 }

@@ -22,6 +22,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "restore/replay/device_restore.h"
 #include "session/lock/lock.h"
+#include "vs/config_restore.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
 #include "vs/reach.h"
@@ -185,9 +186,11 @@ uint32_t CFG_VsStartupKeyCheakProc(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRet = CFG_OK;
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
-        if (pstVs && pstVs->uiVsMode == CFG_VS_MODE_DETACHED && stVrCb.VsKeyCheckCounter % KEY_CHECK_TICKS == 0)
+        if (pstVs && pstVs->uiVsMode == CFG_VS_MODE_DETACHED && stVrCb.VsKeyCheckCounter % KEY_CHECK_TICKS == 0) {
             if (uint32_t uiNew = CFG_NewVsStartupKey(stVrCb.uiVrID, pstVs->acVsName, pstLocal))
                 uiRet = Fail(uiNew, "NewVsStartupKey");
+            TellAgainThatVsRuns(stVrCb, pstLocal);
+        }
         ++stVrCb.VsKeyCheckCounter;
     }
     return uiRet;

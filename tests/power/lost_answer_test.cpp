@@ -1,0 +1,125 @@
+// An answer is lost, or the partner with it, in work that nobody repeats: what was begun is done all the same.
+#include <optional>
+
+#include "board/console/consoles.h"
+#include "held_back.h"
+#include "tests/fixture/virtual_systems.h"
+
+namespace
+{
+
+class LostAnswer : public VirtualSystems
+{
+protected:
+    // The numbers alternate.
+    void Lose(const HeldAnswer &held, unsigned number)
+    {
+        if (number % 2 && held.Partner() != PLT_TYPE_APPCFG)
+            Host().RestartPartner(held.Partner());
+    }
+    static std::string Name(const HeldAnswer &held, unsigned number)
+    {
+        return std::to_string(number) + ", " + held.Name() + (number % 2 ? ", and the partner begins anew" : "");
+    }
+    // Longer than the three commits that may have to be given up.
+    void Settle() { PLT_Advance(110 * MINUTE_MS); }
+};
+
+TEST_F(LostAnswer, LeavesNoResetHalfDone)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    const std::string saved = Running(RED);
+    const uint16_t sessions = Local()->SysTempSsnCounter;
+    for (unsigned number = 0; !HasFailure(); number += 3) {
+        ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+        HeldAnswer held(number);
+        ASSERT_EQ(Reset(RED), 0u);
+        Run([&] { return held.HasCome(); }, 5000);
+        if (!held.HasCome())
+            break;
+        SCOPED_TRACE(Name(held, number));
+        Lose(held, number);
+        Settle();
+        EXPECT_EQ(StateOf(RED), CFG_VS_RUNNING);
+        EXPECT_EQ(Running(RED), saved);
+        EXPECT_EQ(Local()->SysTempSsnCounter, sessions);
+    }
+}
+
+TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
+{
+    const auto isToldThatItRuns = [&] {
+        const std::vector<std::string> &told = Host().App().Told();
+        const auto last = std::find_if(told.rbegin(), told.rend(),
+                                       [](const std::string &line) { return line.find("vsmirror 3") != line.npos; });
+        return last != told.rend() && last->find("vsmirror 3 red \"\" 1 ") != last->npos;
+    };
+    unsigned lost = 0;
+    for (const bool isDeletion : {false, true}) {
+        bool isLost = true;
+        for (unsigned number = 0; isLost && !HasFailure(); ++number) {
+            ASSERT_EQ(isDeletion ? Create(RED, "red") : 0u, 0u);
+            User user(*this);
+            ASSERT_EQ(user.Edit(isDeletion ? "undo vscontainer 3" : "vscontainer 3 mode 1 name red state 1"), 0u);
+            std::optional<HeldAnswer> held(std::in_place, number);
+            board::Task<uint32_t> commit = [](User &user) -> board::Task<uint32_t> {
+                board::Asker::Question question = user.Session().Commit();
+                const board::Reply reply = co_await question;
+                co_return reply.result;
+            }(user);
+            isLost = Run([&] { return held->HasCome(); }, 5000);
+            lost += isLost;
+            const std::string name = Name(*held, number);
+            SCOPED_TRACE(name + (isDeletion ? ", deletion" : ""));
+            if (isLost) {
+                Lose(*held, number);
+                Settle();
+            }
+            held.reset();
+            const uint32_t result = Wait(std::move(commit), MINUTE_MS);
+            const bool isThere = Running().find("vscontainer 3") != std::string::npos;
+            EXPECT_TRUE(result || isThere != isDeletion);
+            EXPECT_EQ(StateOf(RED), isThere ? CFG_VS_RUNNING : CFG_VS_NONE);
+            EXPECT_TRUE(!isThere || isToldThatItRuns());
+            EXPECT_EQ(user.End(), 0u);
+            ASSERT_EQ(StateOf(RED) == CFG_VS_NONE ? 0u : Configure(0, {"undo vscontainer 3"}), 0u);
+            Run([] { return StateOf(RED) == CFG_VS_NONE; }, MINUTE_MS);
+        }
+    }
+    EXPECT_GT(lost, 10u);
+}
+
+// Who sits at the board reads who is waited for.
+TEST_F(LostAnswer, KeepsNoBoardFromStarting)
+{
+    for (unsigned number = 0; !HasFailure(); ++number) {
+        ShutDown();
+        HeldAnswer held(number);
+        board::Host host(folder, configuration);
+        ASSERT_EQ(host.Result(), 0u);
+        board::Consoles consoles(
+            host.Line(), [&] { return host.IsReady(); }, true);
+        std::string said;
+        consoles.Open({.name = "anna", .isAtTerminal = true, .folder = "/"},
+                      [&](board::Packet, std::string_view text) { said += text; });
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        const auto isReady = [&] { return host.IsReady(); };
+        Run([&] { return host.IsReady() || held.HasCome(); }, 5000);
+        if (!held.HasCome())
+            break;
+        SCOPED_TRACE(Name(held, number));
+        const bool isNew = number % 2 && held.Partner() != PLT_TYPE_APPCFG;
+        if (isNew)
+            host.RestartPartner(held.Partner());
+        if (!Run(isReady, 59000)) {
+            EXPECT_FALSE(isNew && held.Partner() != PLT_TYPE_DBMS) << "who begins anew is asked at once";
+            EXPECT_THAT(said, testing::HasSubstr("which does not answer"));
+        }
+        EXPECT_TRUE(Run(isReady, 35 * MINUTE_MS));
+    }
+    Start();
+}
+
+} // namespace
