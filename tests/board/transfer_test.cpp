@@ -19,6 +19,7 @@
 #include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
+#include "tests/power/held_back.h"
 #include "vs/life_cycle.h"
 
 namespace fs = std::filesystem;
@@ -604,6 +605,29 @@ TEST_F(Transfers, AnEcmThatDiesDuringATransferCostsOnlyThatOperation)
     }
     EXPECT_EQ(Operate(row), DONE);
     EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
+}
+
+// The board gives up, and says what has become of it all the same.
+TEST_F(Transfers, WhatIsSentCountsAsSentAlsoWithoutTheLastAnswer)
+{
+    const std::string sent = Ftp().Path("lab.dat");
+    unsigned wasSent = 0;
+    for (unsigned number = 0; !HasFailure(); ++number) {
+        fs::remove(sent);
+        std::optional<HeldAnswer> held(std::in_place, number);
+        const Row row = ByFtp(CFG_QVCM_RUN2NET, "lab.dat");
+        ASSERT_EQ(Set(row), 0u);
+        EXPECT_TRUE(RunInRealTime([&] { return held->HasCome() || StateNow() != CFG_QVCM_STATE_ACTIVE; }));
+        if (!held->HasCome())
+            break;
+        SCOPED_TRACE(held->Name());
+        held.reset();
+        PLT_Advance(11 * 60 * MINUTE);
+        const bool isSent = fs::exists(sent);
+        EXPECT_EQ(End(row) == DONE, isSent);
+        wasSent += isSent;
+    }
+    EXPECT_GT(wasSent, 0u);
 }
 
 // A cancel after each message of the board: the commands end early or not at all, and nothing stays behind.
