@@ -94,6 +94,8 @@ TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
 // Who sits at the board reads who is waited for.
 TEST_F(LostAnswer, KeepsNoBoardFromStarting)
 {
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    const uint16_t sessions = Local()->SysTempSsnCounter;
     for (unsigned number = 0; !HasFailure(); ++number) {
         ShutDown();
         HeldAnswer held(number);
@@ -118,6 +120,9 @@ TEST_F(LostAnswer, KeepsNoBoardFromStarting)
             EXPECT_THAT(said, testing::HasSubstr("which does not answer"));
         }
         EXPECT_TRUE(Run(isReady, 35 * MINUTE_MS));
+        PLT_Advance(125 * MINUTE_MS); // so long an application may be about to take its objects
+        EXPECT_EQ(Wait(host.App().CheckCode(), MINUTE_MS), 0u) << "the application holds something else";
+        EXPECT_EQ(Local()->SysTempSsnCounter, sessions);
     }
     Start();
 }

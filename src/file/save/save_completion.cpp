@@ -444,10 +444,12 @@ uint32_t CFG_SaveMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LO
     Fail(CFG_ERR_SAVE_FAILED, "saveTimeOut");
     ReleaseStartupFile(pstContext, pstLocal);
     if (pstContext->ucSubIntf == CFG_SUBINTF_CFG) { // whoever found the time-out answers these
-        if (pstContext->pfnDestroy == CFG_DeleteMachineSaveContext) {
+        const bool bMachine = pstContext->pfnDestroy == CFG_DeleteMachineSaveContext;
+        if (bMachine)
             EndStartupOperation(pstContext->uiLrId, pstContext->uiVrId, CMF_GetSessionID(pstContext->pMsg), pstLocal);
+        // A checkpoint behind a restore has a session of its own, too, and has waited for the lock in vain.
+        if (bMachine || IsOwnId(CfgiHead(pstContext->pMsg)->uiSenderId, pstLocal))
             CFG_DeleteSysTempSession(pstContext->usSessionId, pstLocal);
-        }
         return CFG_OK;
     }
     return Answer(pstContext->pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
