@@ -396,6 +396,12 @@ uint32_t CFG_ActionConfigInitTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = FindRun(pstLocal, &pstCtx))
         return uiRet;
     Note("ActCfgInitTimeout", pstCtx->uiAppTransId);
+    // The script that undoes everything has an end of its own. Who is told before it that it has failed would lose his
+    // configuration all the same.
+    CFG_SUB_TRANS_CTX *pstStep = nullptr;
+    if (Init(pstLocal).usCfgInitSsnId != CFG_SESSION_NONE &&
+        CFG_GetSubTransMsgContextByTransId(pstCtx->uiSubTransId, &pstStep, pstLocal) == CFG_OK)
+        CFG_ResetSubTransTimer(pstStep, pstLocal);
     return CFG_CreateAndSendActionMidRspMsg(pstCtx, pstLocal);
 }
 

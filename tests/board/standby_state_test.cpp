@@ -137,6 +137,12 @@ TEST_F(StandbyState, AnEditInOneStageThatATakeOverInterruptsIsFinished)
 
 using ScriptedState = Scripted<StandbyState>;
 
+board::Task<board::Reply> UndoAll(board::Session &session)
+{
+    constexpr CFG_INITALL_ACTION UNDO{0, 0, CFG_INITALL_ROLLBACK};
+    co_return co_await session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(UNDO), 3);
+}
+
 // Its commit belongs to the session of the command line that undoes everything, and is under way or done.
 TEST_F(ScriptedState, AnInitialisationThatATakeOverFinishesCountsAsDone)
 {
@@ -147,10 +153,7 @@ TEST_F(ScriptedState, AnInitialisationThatATakeOverFinishesCountsAsDone)
         const CFG_CONFIG_INIT_CTX &init = Local()->stSession.stConfigInit;
         User remote(*this);
         {
-            auto unanswered = [](board::Session &session) -> board::Task<board::Reply> {
-                constexpr CFG_INITALL_ACTION UNDO{0, 0, CFG_INITALL_ROLLBACK};
-                co_return co_await session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(UNDO), 3);
-            }(remote.Session());
+            auto unanswered = UndoAll(remote.Session());
             for (uint16_t next : {uint16_t{CFG_SESSION_STATE_COMMIT_EFFECT}, state})
                 StepUntil([&] {
                     const CFG_SESSION_CB *worker = DEP_GetSessionCB(init.usCfgInitSsnId);
@@ -162,6 +165,20 @@ TEST_F(ScriptedState, AnInitialisationThatATakeOverFinishesCountsAsDone)
         EXPECT_TRUE(Run([&] { return init.uiState == CFG_INITALL_DONE; }, ENOUGH_MS)) << init.uiState;
         EXPECT_THAT(Running(), Not(HasSubstr("port7")));
     }
+}
+
+TEST_F(ScriptedState, AnInitialisationBesideASilentStandbyIsAnsweredWhenItIsDone)
+{
+    Configure({"port port7 mtu 1777"});
+    Fill();
+    User user(*this);
+    auto undone = UndoAll(user.Session());
+    StepUntil([&] { return Local()->stSession.stConfigInit.usCfgInitSsnId != CFG_SESSION_NONE; });
+    other.Silence(true);
+    ASSERT_TRUE(PassBesideSilence(10 * ENOUGH_MS, [&] { return undone.Done(); }));
+    EXPECT_EQ(undone.Value().result, 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port7")));
+    other.Silence(false);
 }
 
 // A file service that copies startup files tells the standby with a save of a type of its own.
