@@ -83,6 +83,31 @@ TEST_F(Pair, AStandbyThatIsFilledLeavesSavedFilesAsTheyAre)
     }
 }
 
+// Whoever was the standby knows, too, that the startup file is somebody's.
+TEST_F(Pair, ACommitBehindAChoiceLeavesTheChosenFileToItsOwner)
+{
+    const auto Content = [&] {
+        std::ifstream in(Real("home/old.cfg"));
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    };
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    EXPECT_FALSE(user->Edit("autosave 0 cyclic 1 interval 30 cpu 100") || user->Commit());
+    Do(Session().Save("old.cfg"));
+    const std::string chosen = Content();
+    EXPECT_FALSE(user->Edit("port x0") || user->Commit());
+    Fill();
+    Do(Session().SetStartup("old.cfg"));
+    EXPECT_FALSE(user->Edit("port x1") || user->Commit());
+    const std::string committed = Running();
+    user->End();
+    StartOtherAlone();
+    EXPECT_EQ(Running(), committed);
+    LogIn();
+    EXPECT_FALSE(user->Edit("port x2") || user->Commit());
+    PassMinutes(100);
+    EXPECT_TRUE(Content() == chosen);
+}
+
 // The save of another file has set it aside, in the backup area.
 TEST_F(Pair, ANewStandbyGetsTheDatabaseOfTheStartupFile)
 {

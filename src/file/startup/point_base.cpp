@@ -166,6 +166,8 @@ uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal
         g_uiBaseOfBatch = uiBase;
         return CFG_OK;
     }
+    if (uiBase) // behind a choice that is only the case when somebody has committed
+        NoteCommitBehindChoice(0, pstLocal);
     Identity stStartup;
     const bool bSaved = uiBase && ChoiceOf(0, pstLocal) == Choice::NONE && ReadStartupIdentity(stStartup, pstLocal) &&
                         stStartup.uiFlowId == uiBase;
