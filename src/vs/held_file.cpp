@@ -4,6 +4,7 @@
 #include <string>
 
 #include "file/configuration_file.h"
+#include "file/startup/choice.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/entry/component_machine.h"
@@ -116,7 +117,8 @@ void UpdateHeldFileOnReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (HasOwnFile(uiVrID, pstLocal) && DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_RESET_REPLACE &&
-        (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) || IsToReplay(uiVrID)))
+        (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
+         (IsToReplay(uiVrID) && ChoiceOf(uiVrID, pstLocal) != Choice::CHOSEN)))
         Store(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
 }
 

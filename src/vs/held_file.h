@@ -10,7 +10,7 @@
 //   somebody chooses the file, and it is what runs                 AS_IT_IS
 //   somebody chooses the file, and it is not what runs             TO_REPLAY
 //   a replay begins                                                TO_REPLAY
-//   commit                                                         WITH_CHANGES
+//   commit, unless it leaves the choice of the file (choice.h)     WITH_CHANGES
 //   the board starts from another configuration                    none: check sums tell whether that has the file
 #pragma once
 #include "cfg.h"

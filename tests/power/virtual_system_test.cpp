@@ -144,6 +144,33 @@ TEST_F(VirtualSystems, AChoiceOfTheBoardLeavesTheirCommitsAlone)
     EXPECT_EQ(Running(), before);
 }
 
+// Nobody has committed until the trial is confirmed.
+TEST_F(VirtualSystems, ATrialLeavesTheChoiceOfAFileUntilItIsConfirmed)
+{
+    constexpr uint8_t CONFIRM = 1, ABORT = 2, TRIAL = 3;
+    enum { ABORTED, CUT, CONFIRMED };
+    SaveAll("first.cfg");
+    for (const auto &[vs, line, tried] : {std::tuple(0u, "port more", "port tried"), {RED, "vlan 3 8", "vlan 3 9"}})
+        for (const int end : {ABORTED, CUT, CONFIRMED}) {
+            SCOPED_TRACE(std::string(tried) + " " + std::to_string(end));
+            ASSERT_EQ(SaveForNextStart(vs, "old.cfg"), 0u);
+            const std::string old = Running();
+            ASSERT_EQ(Configure(vs, {line}) | SaveForNextStart(vs, "new.cfg"), 0u);
+            {
+                User user(*this, false, {.vs = vs});
+                ASSERT_EQ(Ask(user.Session().SetStartup("old.cfg"), MINUTE_MS).result, 0u);
+                ASSERT_EQ(user.Edit(tried) | user.Commit({.kind = TRIAL, .trialSeconds = 60}), 0u);
+                if (end != CUT) {
+                    ASSERT_EQ(user.Commit({.kind = end == ABORTED ? ABORT : CONFIRM}), 0u);
+                }
+            }
+            const std::string now = Running();
+            Restart();
+            ASSERT_TRUE(ComesToRun(RED));
+            EXPECT_EQ(Running(), end == CONFIRMED ? now : old);
+        }
+}
+
 // Whether they have startup files of their own or not.
 TEST_F(VirtualSystems, ADeletionOfTheConfigurationLeavesThemEmpty)
 {

@@ -9,6 +9,7 @@
 #include "checkpoint/file_name.h"
 #include "commit/trial/testrun.h"
 #include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
 #include "frame/state/configuration_id.h"
@@ -65,8 +66,11 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
         return uiRet;
     }
     // From here on the changes are in force, so their point stays whatever fails.
-    if (!bTrial && !SavesEachCommit(pstLocal->stPolicy)) // otherwise the base of the points tells it
+    const bool bKept = !bTrial && TrialStateOf(uiVrID, pstLocal) != CFG_TESTRUN_ABORTING;
+    if (bKept && !SavesEachCommit(pstLocal->stPolicy))
         KeepCommits(uiVrID, pstLocal);
+    else if (bKept && DomainOfChoice(uiVrID, pstLocal)) // of the board's the base of the points tells it
+        NoteCommitBehindChoice(uiVrID, pstLocal);
     UpdateHeldFileOnCommit(uiVrID, pstLocal);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (DEP_VsStateGet(uiLrID, stVrCb.uiVrID) == CFG_VS_RESTORING) // its replay comes in the first one's session

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "backup/type/save_state_type.h"
 #include "checkpoint/checkpoint_file.h"
@@ -520,20 +521,20 @@ uint32_t CFG_ReportNetconfConfirmedCommitOnPromptPrimary(CFG_LOCAL_DATA *pstLoca
 
 uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
 {
-    bool bConfirmed = false;
+    std::vector<uint32_t> confirmed;
     ForEachTrial(pstLocal, [&](CFG_TESTRUN_HANDLE &stHandle) {
         const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetVsRollbackHandle(stHandle.Vs, pstLocal);
         if (CFG_IsTestRunCompleteOnPromptPrimary(&stHandle, pstLocal)) {
             ResetTrial(stHandle, pstLocal);
-            bConfirmed = true;
+            confirmed.push_back(stHandle.Vs);
         } else if (stHandle.enTestrunState == CFG_TESTRUN_ABORTING && pstRollback &&
                    pstRollback->uiLastResult != CFG_ROLLBACK_RUNNING) { // else the rollback is taken over
             TakeBackLater(stHandle, CFG_TESTRUN_RETRY_SECONDS, pstLocal);
         }
     });
     TellPointsOfAllTrials(pstLocal); // a trial's first commit comes before the news of the trial
-    if (bConfirmed)
-        KeepCommits(0, pstLocal);
+    for (uint32_t uiVrID : confirmed)
+        KeepCommits(uiVrID, pstLocal);
     return CFG_OK;
 }
 

@@ -65,6 +65,12 @@ SaveFacts GatherSaveFacts(uint32_t uiLrID, uint32_t uiVrID, const CFG_SESSION_CB
     return stFacts;
 }
 
+// Before a trial is confirmed there is nothing to save, nor when it is taken back.
+bool IsOnTrial(const CFG_COMMIT_CONTEXT *pstCommit, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return IsTrial(pstCommit) || TrialStateOf(uiVrID, pstLocal) == CFG_TESTRUN_ABORTING;
+}
+
 void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, const CFG_SESSION_CB *pstSession,
                  CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
 {
@@ -76,9 +82,8 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
                        pstSession->usSsnId, pstSession->usTransId, stFacts.uiEntirety, stFacts.uiBase, stFacts.uiLast,
                        stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bTrigger, stFacts.bBuildrunNext);
-    // Before a trial is confirmed there is nothing to save, nor when it is taken back.
-    const bool bOnTrial = IsTrial(pstCommit) || TrialStateOf(uiVrID, pstLocal) == CFG_TESTRUN_ABORTING;
-    if (!bOnTrial && !CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect)
+    if (!IsOnTrial(pstCommit, uiVrID, pstLocal) &&
+        !CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect)
         NoteUnsaved(pstLocal);
 }
 
@@ -117,7 +122,7 @@ uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB
 {
     if (!pstCommit || !DEP_IsSystemReady()) // what a start replays is saved already
         return CFG_OK;
-    if (!IsTrial(pstCommit) && !IsEditOfBoard(*pstSession, pstLocal))
+    if (!IsOnTrial(pstCommit, uiVrID, pstLocal) && !IsEditOfBoard(*pstSession, pstLocal))
         KeepCommits(uiVrID, pstLocal);
     if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
@@ -132,29 +137,38 @@ uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB
     return CFG_OK;
 }
 
+static bool HasChosen(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN || ChoiceOf(0, pstLocal) == Choice::CHOSEN;
+}
+
+// What runs is to outlast the next start, and no commit tells the standby.
+static void KeepWhatRuns(CFG_SESSION_CB *pstSession, CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiVrID = pstSession->uiVrId;
+    const bool bChosen = HasChosen(uiVrID, pstLocal);
+    CFG_TriggerSave4Commit(pstSession->uiLrId, uiVrID, pstSession, pstCommit, pstLocal);
+    if (!bChosen)
+        return TellStandbyOfStore(pstLocal);
+    if (uiVrID)
+        TellStandbySavedFiles(uiVrID, "", pstLocal);
+    TellStandbySavedFiles(0, "", pstLocal); // with the base of the points
+}
+
 void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_COMMIT_CONTEXT stCommit{};
-    CFG_TriggerSave4Commit(pstSession->uiLrId, pstSession->uiVrId, pstSession, &stCommit, pstLocal);
-    TellStandbyOfStore(pstLocal);
+    KeepWhatRuns(pstSession, &stCommit, pstLocal);
     if (stCommit.uiAutoSave)
         SaveCommits(pstLocal);
 }
 
 void KeepUnchangedCommit(CFG_SESSION_CB *pstSession, CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiVrID = pstSession->uiVrId;
-    const bool bChosen = ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN || ChoiceOf(0, pstLocal) == Choice::CHOSEN;
-    const bool bKept = !bChosen && (!SavesEachCommit(pstLocal->stPolicy) || DoesNextStartContinue(pstLocal));
-    if (bKept || !CFG_IsUserSession(pstSession) || IsTrial(pstCommit))
-        return;
-    CFG_TriggerSave4Commit(pstSession->uiLrId, uiVrID, pstSession, pstCommit, pstLocal);
-    if (!bChosen)
-        return TellStandbyOfStore(pstLocal);
-    UpdateHeldFileOnCommit(uiVrID, pstLocal);
-    if (uiVrID)
-        TellStandbySavedFiles(uiVrID, "", pstLocal);
-    TellStandbySavedFiles(0, "", pstLocal); // with the base of the points
+    const bool bKept = !HasChosen(pstSession->uiVrId, pstLocal) &&
+                       (!SavesEachCommit(pstLocal->stPolicy) || DoesNextStartContinue(pstLocal));
+    if (!bKept && CFG_IsUserSession(pstSession) && !IsTrial(pstCommit))
+        KeepWhatRuns(pstSession, pstCommit, pstLocal);
 }
 
 void CFG_TimeProcCommitAfter(const CFG_COMMIT_VS_LIST *pstVsList, CFG_LOCAL_DATA *pstLocal)

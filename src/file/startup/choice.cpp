@@ -69,8 +69,10 @@ void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pst
 
 void NoteCommitBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN)
-        SetChoice(uiVrID, Choice::COMMITTED, pstLocal);
+    if (ChoiceOf(uiVrID, pstLocal) != Choice::CHOSEN)
+        return;
+    SetChoice(uiVrID, Choice::COMMITTED, pstLocal);
+    UpdateHeldFileOnCommit(uiVrID, pstLocal);
 }
 
 void UpdateChoiceOnStart(uint32_t uiVrID, bool bReplayed, CFG_LOCAL_DATA *pstLocal)

@@ -14,6 +14,7 @@
 //   start that cannot read all of that file            as it was
 //   start from the store                               NONE        -           COMMITTED
 //   start from the database of an upgrade              NONE        -           COMMITTED
+//   trial that is taken back, edit of the board's own  as it was
 //   take-over, fill of a standby                       as it was
 //
 // A deletion of the configuration data leaves a note, too, until the next choice or save. DELETED counts as NONE here.
