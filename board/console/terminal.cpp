@@ -66,7 +66,7 @@ public:
     int Run();
 
 private:
-    static constexpr int GONE = -2; // the board
+    static constexpr int GONE = -2; // the board, or the terminal
 
     // Waits for the keyboard, and shows meanwhile what the board has to say. 0: a key; EINTR, or GONE.
     int WaitForKey();
@@ -196,6 +196,11 @@ int Terminal::WaitForKey()
             return EINTR;
         if (ready < 0)
             continue;
+        if (isAtTerminal && sources[0].revents & (POLLHUP | POLLERR)) { // nobody reads or answers any more
+            isGone = true;
+            lastWords = "1";
+            return GONE;
+        }
         if (!sources[1].revents) {
             if (!std::exchange(hasPrompt, true))
                 ShowPrompt();

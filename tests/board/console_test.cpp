@@ -47,6 +47,15 @@ TEST_F(Console, ACheckpointHasOneNumberEverywhere)
                                          "port port0 mtu 1500\nport port1 mtu 2001\n"));
 }
 
+TEST_F(Console, EndsWithItsTerminalThoughThereAreChanges)
+{
+    AtTerminal operators(folder);
+    operators.ShownUntil("> ");
+    operators.Type("port port1 descr a\r");
+    operators.ShownUntil("\n*> ");
+    EXPECT_TRUE(operators.EndsWithTerminal());
+}
+
 TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)
 {
     AtTerminal operators(folder);
