@@ -66,7 +66,7 @@ public:
     int Run();
 
 private:
-    static constexpr int GONE = -2; // the board, or the terminal
+    static constexpr int GONE = -2; // the board
 
     // Waits for the keyboard, and shows meanwhile what the board has to say. 0: a key; EINTR, or GONE.
     int WaitForKey();
@@ -74,6 +74,8 @@ private:
     void ShowLine();
     // With what has been typed behind it, where the terminal allows that.
     void ShowPrompt();
+    // The terminal is gone: nobody can commit or discard what keeps him from leaving.
+    bool IsCutOff() const;
     // What the board has said at last: a script's status, and words.
     static int Leave(const std::string &words = "1The board has ended.\n");
     // The next line. None: the end of the input, or the board is gone.
@@ -167,6 +169,8 @@ int Terminal::Run()
         const std::optional<std::string> line = Read();
         if (isGone)
             return Leave(lastWords);
+        if (!line && IsCutOff())
+            return 1;
         if (line && line->size() > Link::LONGEST) {
             fprintf(stderr, "a line has at most %zu characters\n", Link::LONGEST);
             return 1;
@@ -174,6 +178,12 @@ int Terminal::Run()
         isDisplay = line && (line->starts_with("display") || line->starts_with("debug"));
         line ? link.Send(Packet::LINE, *line) : link.Send(Packet::END_OF_INPUT, "");
     }
+}
+
+bool Terminal::IsCutOff() const
+{
+    pollfd terminal{STDIN_FILENO, POLLIN, 0};
+    return isAtTerminal && poll(&terminal, 1, 0) > 0 && terminal.revents & (POLLHUP | POLLERR);
 }
 
 int Terminal::Leave(const std::string &words)
@@ -196,11 +206,6 @@ int Terminal::WaitForKey()
             return EINTR;
         if (ready < 0)
             continue;
-        if (isAtTerminal && sources[0].revents & (POLLHUP | POLLERR)) { // nobody reads or answers any more
-            isGone = true;
-            lastWords = "1";
-            return GONE;
-        }
         if (!sources[1].revents) {
             if (!std::exchange(hasPrompt, true))
                 ShowPrompt();

@@ -54,6 +54,10 @@ TEST_F(Console, EndsWithItsTerminalThoughThereAreChanges)
     operators.Type("port port1 descr a\r");
     operators.ShownUntil("\n*> ");
     EXPECT_TRUE(operators.EndsWithTerminal());
+    AtTerminal next(folder); // the board goes on
+    EXPECT_THAT(next.ShownUntil("> "), HasSubstr("changes were not committed:\r\nport port1"));
+    next.Type("shutdown\r");
+    next.ShownUntil("ended");
 }
 
 TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)

@@ -1,8 +1,11 @@
 // A management station has the board save its configuration.
+#include <unistd.h>
+
 #include "board/language/configuration_file.h"
 #include "file/operation/operation_result.h"
 #include "file/operation/operation_run.h"
 #include "platform/depository/session.h"
+#include "platform/messaging/loop.h"
 #include "query/action.h"
 #include "query/display/operation_display.h"
 #include "session/lock/startup_lock.h"
@@ -98,8 +101,11 @@ TEST_F(OperationScenario, AStationCancelsItsSave)
         CFG_QVCM_OPT_ENTRY row = SaveRow(user);
         auto request = user.Session().Act(CFG_CLASS_QVCM_OPT, BytesOf(row), 21, INDEX_TYPE_FILE_STATUS);
         auto created = Result(request);
-        for (uint32_t step = 0; step < steps; ++step)
-            PLT_Step();
+        for (uint32_t step = 0; step < steps;) // a slow worker counts as one
+            if (PLT_Step() || !messaging::process.busyWorkers)
+                ++step;
+            else
+                usleep(100);
         row.RowStatus = CFG_QVCM_ROW_NOT_IN_SERVICE;
         EXPECT_EQ(Set(user, row, FIVE_FIELDS), 0u) << steps;
         EXPECT_EQ(Wait(std::move(created), MINUTE), 0u);
