@@ -585,15 +585,15 @@ private:
     std::map<std::string, Outcome> orders;
 };
 
-// Each pair once, in the order of the table. The board saves by itself only where it has been told to, and a reset that
-// has begun waits for the end of a trial.
+// Each pair once, in the order of the table. The board saves by itself only where it has been told to. A reset that has
+// begun waits for the end of a trial, and a deletion of its virtual system gives it up.
 bool MakesSense(const Sequence &sequence)
 {
     if (sequence.size() != 3)
         return sequence.size() == 2;
     const Request *one = Find(sequence[1]), *two = Find(sequence[2]);
     return one <= two && !one->IsDue() && two->IsDue() == sequence[0].starts_with("saving") &&
-           !(one->name.ends_with("trial") && two->goesOn);
+           !(one->name.ends_with("trial") && two->goesOn) && !(one->name == "drop" && two->name == "reset");
 }
 
 } // namespace
