@@ -158,21 +158,10 @@ uint32_t PLT_DmExpectStartup(const char *szName)
     return szName ? PointChain::Get().ExpectChoice(szName) : Report(PLT_ERR_NULL, "startup file");
 }
 
-static std::string OwnerName(uint32_t flowId, uint32_t code)
-{
-    return std::to_string(flowId) + " " + std::to_string(code);
-}
-
-uint32_t PLT_DmTiePoints(uint32_t uiFlowId, uint32_t uiCode)
-{
-    PointChain &chain = PointChain::Get();
-    return chain.Owner().empty() && !chain.Points().empty() ? chain.SetOwner(OwnerName(uiFlowId, uiCode)) : PLT_OK;
-}
-
 bool PLT_DmArePointsForeignTo(uint32_t uiFlowId, uint32_t uiCode)
 {
     const std::string &owner = PointChain::Get().Owner();
-    return !owner.empty() && owner != OwnerName(uiFlowId, uiCode);
+    return !owner.empty() && owner != std::to_string(uiFlowId) + " " + std::to_string(uiCode);
 }
 
 uint32_t CMF_DBDiff_GetEntirety(uint32_t, uint32_t uiArea, uint32_t *puiBase, uint32_t *puiLast, CFG_LOCAL_DATA *)

@@ -48,9 +48,8 @@ bool PLT_DmMayHaveLostPoints(void);
 // The next startup file is about to be that one, and the base to be set afterwards. A start from
 // it that comes in between finds the base 0. An empty name: the file stays after all.
 uint32_t PLT_DmExpectStartup(const char *szName);
-// The startup database, which has that flow identifier and code, is about to be replaced by another
-// board's. Until the points are deleted or get a successor, they fit no other one. The first call counts.
-uint32_t PLT_DmTiePoints(uint32_t uiFlowId, uint32_t uiCode);
+// At a start, before the merge: whether older software has noted that the points fit another database than this one. It
+// did so when a standby's fill began, which may have been cut off.
 bool PLT_DmArePointsForeignTo(uint32_t uiFlowId, uint32_t uiCode);
 
 // Base and last point, always filled. 0: base + 1 to last is there, whole. PLT_ERR_NO_POINT: no

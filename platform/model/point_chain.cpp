@@ -294,7 +294,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     point.size = static_cast<uint32_t>(point.bytes.size());
 
     GiveUpUnread();
-    if (uint32_t code = SetOwner(""))
+    if (uint32_t code = ForgetOwner())
         return OfPoint(code);
     // The note goes first, so it may name a point that was never written.
     std::map<uint32_t, uint32_t> trials(m_trials.begin(), m_trials.lower_bound(head.first));
@@ -396,13 +396,11 @@ uint32_t PointChain::ExpectChoice(const std::string &name)
     return WriteNote(CHOICE_NOTE, name);
 }
 
-uint32_t PointChain::SetOwner(const std::string &owner)
+uint32_t PointChain::ForgetOwner()
 {
-    if (owner == Owner())
-        return PLT_OK;
-    uint32_t code = WriteNote(OWNER_NOTE, owner);
+    uint32_t code = m_owner.empty() ? PLT_OK : WriteNote(OWNER_NOTE, "");
     if (!code)
-        m_owner = owner;
+        m_owner.clear();
     return code;
 }
 
@@ -593,7 +591,7 @@ uint32_t PointChain::DeleteAll()
         if (uint32_t code = plt::RemoveFile(m_folder + "/" + name))
             result = Report(code, "delete a point");
     uint32_t code = EndTrialsFrom(0);
-    return result ? result : code ? code : SetOwner("");
+    return result ? result : code ? code : ForgetOwner();
 }
 
 bool PointChain::SetDamageAside()

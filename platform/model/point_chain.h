@@ -73,8 +73,8 @@ public:
     // Should the board end before the base is set again, and start from that file, the base is 0.
     // An empty name takes that back.
     uint32_t ExpectChoice(const std::string &name);
-    // The only database that the points may be merged into; empty: any. A new point and DeleteAll end that.
-    uint32_t SetOwner(const std::string &owner);
+    // The only database that the points may be merged into, by a note of older software; empty: any. A new point and
+    // DeleteAll end that.
     const std::string &Owner() { return Ready().m_owner; }
     uint32_t SetBase(uint32_t base);
     uint32_t SetExtra(const Extra &extra); // in host order
@@ -113,6 +113,7 @@ private:
     void GiveUpUnread();
     uint32_t SetTrials(std::map<uint32_t, uint32_t> trials);
     uint32_t EndTrialsFrom(uint32_t last);
+    uint32_t ForgetOwner();
 
     bool m_open = false, m_broken = false;
     bool m_hasBase = false, m_hasExtra = false;
