@@ -88,7 +88,6 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
     {CFG_ERR_SESSION_IS_NOT_EXIST, "the session has ended meanwhile, perhaps with its virtual system"},
     {CFG_ERR_EDITCONFIG_REQ_ON_FAILOVER, "the session has ended meanwhile, perhaps with its virtual system"},
-    {CFG_ERR_MSG_PROC_TIME_OUT, "a part of the system has not answered in time; the log names it"},
     {CFG_INFO_TOO_MANY_SESSIONS, "others have too many open"},
     {CFG_ERR_SYSTEM_NOT_READY, "the system is not ready yet"},
     {CFG_INFO_VSN_LOCKED_BY_ADMIN, "the system is busy"},
