@@ -1,7 +1,6 @@
 // What a user of the board gets from saving his configuration.
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 
 #include "file/save/save_admission.h"
 #include "file/save/save_completion.h"
@@ -9,6 +8,7 @@
 #include "query/action.h"
 #include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
+#include "tests/fixture/disk.h"
 
 using testing::HasSubstr;
 
@@ -27,12 +27,7 @@ protected:
         EXPECT_EQ(CFG_WhoLockStartupFile(Local()->uiLrID, 0, Local(), &lock), 0u);
         return lock ? lock->usOperSsnID : 0;
     }
-    static std::string TextOf(const std::string &path)
-    {
-        std::ostringstream text;
-        text << std::ifstream(Real(path)).rdbuf();
-        return text.str();
-    }
+    static std::string TextOf(const std::string &path) { return FileContent(Real(path)); }
 };
 
 TEST_F(SaveScenario, ASavedFileHoldsTheRunningConfiguration)

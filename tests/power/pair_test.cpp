@@ -86,14 +86,10 @@ TEST_F(Pair, AStandbyThatIsFilledLeavesSavedFilesAsTheyAre)
 // Whoever was the standby knows, too, that the startup file is somebody's.
 TEST_F(Pair, ACommitBehindAChoiceLeavesTheChosenFileToItsOwner)
 {
-    const auto Content = [&] {
-        std::ifstream in(Real("home/old.cfg"));
-        return std::string(std::istreambuf_iterator<char>(in), {});
-    };
     PLT_SetLoad(10, 10, 4, 1000, 100000);
     EXPECT_FALSE(user->Edit("autosave 0 cyclic 1 interval 30 cpu 100") || user->Commit());
     Do(Session().Save("old.cfg"));
-    const std::string chosen = Content();
+    const std::string chosen = FileContent(Real("home/old.cfg"));
     EXPECT_FALSE(user->Edit("port x0") || user->Commit());
     Fill();
     Do(Session().SetStartup("old.cfg"));
@@ -105,7 +101,7 @@ TEST_F(Pair, ACommitBehindAChoiceLeavesTheChosenFileToItsOwner)
     LogIn();
     EXPECT_FALSE(user->Edit("port x2") || user->Commit());
     PassMinutes(100);
-    EXPECT_TRUE(Content() == chosen);
+    EXPECT_TRUE(FileContent(Real("home/old.cfg")) == chosen);
 }
 
 // The save of another file has set it aside, in the backup area.

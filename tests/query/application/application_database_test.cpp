@@ -13,6 +13,7 @@
 #include "query/display/file_listing.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/component.h"
+#include "tests/fixture/disk.h"
 
 namespace
 {
@@ -248,9 +249,6 @@ TEST_F(SaveWithDatabasesOnTwo, TheStandbyGetsThem)
     other.Start(folder);
     ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, 60000));
     const auto there = [&](const char *name) { return other.Folder() + Database(name).substr(folder.size()); };
-    const auto read = [](const std::string &path) {
-        return (std::ostringstream() << std::ifstream(path).rdbuf()).str();
-    };
     std::ofstream(Database("appconf_big.dat")) << std::string(100000, 'x') << "end";
     std::ofstream(there("appconf_old.dat")) << "of an application that is gone";
     User user(*this);
@@ -258,18 +256,19 @@ TEST_F(SaveWithDatabasesOnTwo, TheStandbyGetsThem)
     Pack(user, "kept.dat");
     ASSERT_TRUE(Run([&] { return !std::filesystem::exists(there("appconf_old.dat")); }, 10000));
     for (const char *name : {"appconf_1.dat", "appconf_big.dat"}) {
-        EXPECT_NE(read(there(name)), "") << name;
-        EXPECT_TRUE(read(there(name)) == read(Database(name))) << name;
+        EXPECT_NE(FileContent(there(name)), "") << name;
+        EXPECT_TRUE(FileContent(there(name)) == FileContent(Database(name))) << name;
     }
     const std::string packed = Real("home/kept.dat"), copy = other.Folder() + packed.substr(folder.size());
-    EXPECT_TRUE(Run([&] { return read(copy) == read(packed); }, 10000));
+    EXPECT_TRUE(Run([&] { return FileContent(copy) == FileContent(packed); }, 10000));
 
     // A standby that comes later gets them, too.
     other.Stop(SIGKILL);
     std::filesystem::remove(there("appconf_1.dat"));
     ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState != CFG_HA_STATE_VALID; }, 60000));
     other.Start(folder);
-    EXPECT_TRUE(Run([&] { return read(there("appconf_1.dat")) == read(Database("appconf_1.dat")); }, 60000));
+    EXPECT_TRUE(
+        Run([&] { return FileContent(there("appconf_1.dat")) == FileContent(Database("appconf_1.dat")); }, 60000));
 }
 
 TEST_F(SaveWithDatabases, TheFileCanStillBeListedReadAndGoneBackTo)

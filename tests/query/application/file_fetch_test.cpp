@@ -6,6 +6,7 @@
 #include "query/application/file_request.h"
 #include "query/application/file_request_repeat.h"
 #include "tests/fixture/board.h"
+#include "tests/fixture/disk.h"
 #include "tests/query/silent.h"
 
 namespace
@@ -27,10 +28,7 @@ protected:
         EXPECT_EQ(Wait(Host().App().FetchFile(path, GetParam()), ms), 0u);
         return path;
     }
-    static std::string Content(const std::string &path)
-    {
-        return (std::ostringstream() << std::ifstream(Real(path)).rdbuf()).str();
-    }
+    static std::string Content(const std::string &path) { return FileContent(Real(path)); }
     void ExpectNothingHeld()
     {
         EXPECT_EQ(Local()->SysTempSsnCounter, sessions);
