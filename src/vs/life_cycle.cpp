@@ -10,6 +10,7 @@
 #include "debug/trace/transaction_trace.h"
 #include "file/local_backup/local_backup.h"
 #include "file/save/automatic_save.h"
+#include "file/save/save_completion.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/server/periodic_backup.h"
 #include "file/startup/startup_file.h"
@@ -332,6 +333,7 @@ uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_L
     AbandonReset(uiVrID, pstLocal);
     EndSessions(uiVrID, pstLocal);
     EndRequests(*pstVrCb, pstLocal);
+    LeaveOutOfSaves(uiVrID, pstLocal);
     CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_SAVED, pstLocal);
     EndAlarmsOfVs(uiVrID, pstLocal);
     DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_NONE);

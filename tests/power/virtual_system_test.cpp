@@ -7,6 +7,7 @@
 #include "tests/fixture/disk.h"
 #include "tests/fixture/virtual_systems.h"
 #include "tests/power/cut.h"
+#include "tests/power/held_back.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -42,6 +43,28 @@ TEST_F(VirtualSystems, NoneSavesOrChoosesADatabase)
     }
     std::filesystem::copy(Real("home/all.dat"), Real("home/VS_red/red.dat"));
     EXPECT_EQ(Ask(red.Session().SetStartup("red.dat"), MINUTE_MS).result, CFG_ERR_FILENAME_INVALID);
+}
+
+TEST_F(VirtualSystems, ASaveOfAllGoesOnWithoutASystemThatIsDeletedMeanwhile)
+{
+    SaveAll("all.cfg");
+    const std::string blue = Real("home/VS_blue/blue.cfg");
+    std::filesystem::remove(blue);
+    User user(*this);
+    const auto SaveOnceMore = [](board::Session &session) -> board::Task<uint32_t> {
+        const board::Reply reply = co_await session.SaveAll("all.cfg");
+        co_return reply.result;
+    };
+    HeldBack database(CFG_CFGI_SAVE, CFG_MSGTRANS_TYPE_MID_REQ); // it has written all texts
+    board::Task<uint32_t> save = SaveOnceMore(user.Session());
+    ASSERT_TRUE(Run([&] { return database.Count() > 0; }, MINUTE_MS));
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    database.Release();
+    EXPECT_EQ(Wait(std::move(save), MINUTE_MS), 0u);
+    EXPECT_TRUE(std::filesystem::exists(blue));
+    Restart();
+    ASSERT_TRUE(ComesToRun(BLUE));
+    EXPECT_THAT(Running(), Not(HasSubstr("name red")));
 }
 
 class SystemsOfADatabaseProduct : public VirtualSystems, public testing::WithParamInterface<bool>

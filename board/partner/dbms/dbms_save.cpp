@@ -120,7 +120,7 @@ void Saves::Forget(uint16_t ended)
 
 void Saves::ForgetLost()
 {
-    const std::vector<const CFG_SAVE_CONTEXT *> known = RunningSaves(g_pstCfgThis);
+    const auto known = RunningSaves(g_pstCfgThis);
     const auto isLost = [&](const Message &save) {
         return std::ranges::none_of(known, [&](const CFG_SAVE_CONTEXT *one) {
             return one->uiTransNo == TransNo(*save) && one->uiSessionId == CMF_GetSessionID(save.get());

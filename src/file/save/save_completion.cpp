@@ -113,14 +113,14 @@ CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
     return bSave ? static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
 }
 
-std::vector<const CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal)
+std::vector<CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal)
 {
-    std::vector<const CFG_SAVE_CONTEXT *> saves;
+    std::vector<CFG_SAVE_CONTEXT *> saves;
     for (uint16_t i = 0; pstLocal && pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
         if (pstLocal->pstWaitQueue[i].usIsFree)
             continue;
         for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList))
-            if (const CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext))
+            if (CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext))
                 saves.push_back(pstSave);
     }
     return saves;
@@ -473,6 +473,15 @@ void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
             Answer(stContext.pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
             CFG_DeleteMsgFromQueueByContext(i, &stContext, pstLocal);
         }
+    }
+}
+
+void LeaveOutOfSaves(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_SAVE_CONTEXT *pstSave : RunningSaves(pstLocal)) {
+        const auto stIsIt = [&](const CFG_SAVE_VS &stVs) { return stVs.uiVsId == uiVrID; };
+        const CFG_SAVE_VS *pstEnd = std::remove_if(pstSave->pstVs, pstSave->pstVs + pstSave->uiVsNum, stIsIt);
+        pstSave->uiVsNum = static_cast<uint32_t>(pstEnd - pstSave->pstVs);
     }
 }
 

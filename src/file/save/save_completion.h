@@ -45,11 +45,13 @@ uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CF
 // A session goes, and the answers of the DBMS component would no longer find its saves: they fail now, but
 // for one that has begun to replace files.
 void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// A virtual system is deleted: the saves of all systems that run go on without it.
+void LeaveOutOfSaves(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // The save that a queued action stands for; null for any other context, and for none.
 CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext);
 
 // The saves that are on their way, from the request to the answer; they may overlap.
-std::vector<const CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal);
+std::vector<CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal);
 // The same question without those of the device's own file, which are in nobody's way.
 bool IsSaveRunning(const CFG_LOCAL_DATA *pstLocal);
