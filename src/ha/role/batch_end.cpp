@@ -247,10 +247,11 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     CFG_SendIssuReady2Adm(pstLocal);
     CFG_CleanIssuTmpFile(pstLocal);
     ClearBatchAlarms(pstLocal);
-    TellStandby(CFG_BAKEVT_USER_SESSIONS, nullptr, pstLocal);
-    TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
-    TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal); // which may have changed meanwhile
-    if (ChoiceOf(0, pstLocal) == Choice::COMMITTED)        // by a trial that was confirmed meanwhile, perhaps
+    // What may have changed meanwhile.
+    for (const CFG_BAK_EVT enEvent :
+         {CFG_BAKEVT_USER_SESSIONS, CFG_BAKEVT_BUILDRUN_START, CFG_BAKEVT_ISSU_STATE, CFG_BAKEVT_POINT_FLAG})
+        TellStandby(enEvent, nullptr, pstLocal);
+    if (ChoiceOf(0, pstLocal) == Choice::COMMITTED) // by a trial that was confirmed meanwhile, perhaps
         TellStandbySavedFiles(0, "", pstLocal);
     CopyDatabasesToNewStandby(pstLocal);
     TellNewStandbySavedFiles(pstLocal);

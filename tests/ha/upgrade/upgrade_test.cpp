@@ -55,6 +55,18 @@ TEST_F(Upgrade, OfALoneBoardLetsAStandbyComeBeforeItsNextStart)
     EXPECT_TRUE(HasStandby());
 }
 
+TEST_F(Upgrade, ThatEndsWhileAStandbyIsFilledIsOverThereToo)
+{
+    ASSERT_EQ(Order(UpgradeOrder::START), 0u);
+    other.Start(folder);
+    StepUntil([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_START; });
+    StepUntil([] { return false; }, 1); // the standby is told that commits leave no points
+    EXPECT_EQ(CFG_IssuInit(0, Local()), 0u);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    SwitchOver();
+    EXPECT_EQ(AskOther("port port3 mtu 2000\ncommit"), "");
+}
+
 // It was the last word, so the next start gives it, whether the upgrade goes on with what runs or not.
 TEST_F(Upgrade, LeavesTheChoiceOfAnotherStartupFile)
 {
