@@ -409,7 +409,8 @@ private:
 
     void Provide(const DMS_MSG &message) { jobs.Start(TellAll(Copy(message))); }
 
-    // Tells the application of every object that it owns, as if all had just been made.
+    // Tells the application of every object that it owns, as if all had just been made. One that it cannot take keeps
+    // no other from it: the configuration is in force.
     Task<uint32_t> TellObjects(uint32_t application)
     {
         std::vector<Change> objects;
@@ -418,18 +419,15 @@ private:
                 ForEachRow(Running(), *info, [&, receiver = receiver, cid = cid](model::Row row) {
                     objects.push_back({receiver, cid, CREATE, {}, {row.Values().begin(), row.Values().end()}});
                 });
-        uint32_t result = CFG_OK;
-        for (auto at = objects.begin(); at != objects.end() && !result;) {
-            auto end = Together(at, objects.end());
-            Reply reply = co_await Tell({at, end});
-            result = ResultOf(reply);
-            at = end;
+        for (auto at = objects.begin(); at != objects.end();) {
+            const auto end = Together(at, objects.end());
+            const Reply reply = co_await Tell({at, end});
+            if (!reply.message)
+                co_return reply.result;
+            at += static_cast<ptrdiff_t>(ResultsOf(reply, end - at).size());
         }
-        if (!result) {
-            smoother.HandCode(application);
-            result = co_await TellVirtualSystems();
-        }
-        co_return result;
+        smoother.HandCode(application);
+        co_return co_await TellVirtualSystems();
     }
 
     Task<uint32_t> TellAll(Message request)

@@ -321,6 +321,7 @@ TEST_F(Refusal, AnApplicationsFailureMayLeaveTheCommitInForce)
     EXPECT_THAT(Host().App().Told(), Contains("create lamp 2 0"));
     Restart();
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("lamp 3 speed 500000"), HasSubstr("port a")));
+    EXPECT_THAT(Host().App().Told(), Contains("create lamp 2 0")) << "it gets what it can take";
 }
 
 TEST_F(Refusal, AnErrorShowsTheObjectThatAScriptHasMade)
