@@ -76,6 +76,7 @@ private:
     HeldObjects held;
     uint64_t locationCode = 0;
     static constexpr uint32_t REPEAT_MS = 5000;
+    bool lacksObjects = false; // it has asked for them
     Message unanswered;
     Ticker ticker{*this, REPEAT_MS};
     Task<uint32_t> refreshing, repeating;

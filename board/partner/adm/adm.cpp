@@ -388,8 +388,9 @@ private:
 
     void OnStoreChange()
     {
-        if ((IsStandby() || views->deletions) && !isCalled.exchange(true))
-            Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id());
+        if ((IsStandby() || views->deletions) && !isCalled.exchange(true) &&
+            Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id()))
+            isCalled = false;
     }
 
     // A batch brings the component itself all that is in its database. What the views held before would

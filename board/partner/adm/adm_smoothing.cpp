@@ -156,7 +156,9 @@ Task<uint32_t> Smoother::Mend(bool whole)
     if (!result)
         result = co_await owner.tellObjects(APPLICATION);
     if (!result)
-        result = co_await Step(APP_RENEWED);
+        result = co_await Step(APP_RENEWED, CodeOfObjects(Running().db));
+    if (result == APP_DIFFERS)
+        result = CFG_ERR_COMMIT_APP_FAILED; // there are objects that it cannot take
     SetLocation(CFG_LOCATION_IN_SERVICE, result != CFG_OK);
     mends = false;
     co_return result;
@@ -240,6 +242,7 @@ void Smoother::CallApplication()
         return;
     if (Message notice = StepMessage(APP_FETCH))
         CMF_SndMsg(APPLICATION, notice.release());
+    Doubt(); // or it has missed the call
 }
 
 void Smoother::Resume()

@@ -60,8 +60,11 @@ Message Application::NewRequest(uint8_t type)
 
 void Application::ReportStatus()
 {
-    const CFG_APP_STATUS_REC status{
-        .hPid = Id(), .hCid = Id(), .uiCompType = PLT_TYPE_APPCFG, .uiLocId = LOC_GetLocationID()};
+    const CFG_APP_STATUS_REC status{.hPid = Id(),
+                                    .hCid = Id(),
+                                    .uiCompType = PLT_TYPE_APPCFG,
+                                    .uiLsId = OwnLogicalSystem(),
+                                    .uiLocId = LOC_GetLocationID()};
     PLT_SetAppStatus(&status);
 }
 

@@ -23,14 +23,14 @@ void Application::Smooth(const DMS_MSG &message)
         if (repeating.Done())
             repeating = Repeat();
         return;
-    case APP_COMPARE:
-        result = code == held.Code() ? CFG_OK : APP_DIFFERS;
-        break;
     case APP_RENEW:
         held.DoubtAll();
         break;
     case APP_RENEWED:
         DropDoubted();
+        [[fallthrough]];
+    case APP_COMPARE:
+        result = code == held.Code() ? CFG_OK : lacksObjects ? CFG_ERR_SYSTEM_BUSY : APP_DIFFERS;
         break;
     }
     DMS_MSG *answer = nullptr;
@@ -53,25 +53,31 @@ void Application::DropDoubted()
 // What it holds may be from the last time that its board was the active one.
 Task<uint32_t> Application::Refresh()
 {
+    lacksObjects = true;
     held.DoubtAll();
     Message request = ObjectRequest();
     unanswered = request ? Copy(*request) : nullptr;
     const uint32_t result = co_await Fetch(std::move(request));
     unanswered.reset();
-    if (!result)
+    if (!result) {
         DropDoubted();
+        lacksObjects = false;
+    }
     co_return result;
 }
 
 // The component keeps a request until its start is over, but drops one that meets a script or a
-// smoothing. It knows a repeated one by its number.
+// smoothing. It knows a repeated one by its number. One that is refused is made anew.
 Task<uint32_t> Application::Repeat()
 {
-    while (unanswered && g_pstCfgThis && IsActiveBoard(g_pstCfgThis)) {
+    while (lacksObjects && g_pstCfgThis && IsActiveBoard(g_pstCfgThis)) {
         co_await ticker.Next();
-        if (unanswered && g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY)
-            if (Message again = Copy(*unanswered))
-                CMF_SndMsg(PLT_CFG_PID, again.release());
+        if (!lacksObjects || !g_pstCfgThis || g_pstCfgThis->CompState != CFG_COMP_STATE_DATA_READY)
+            continue;
+        if (!unanswered)
+            refreshing = Refresh();
+        else if (Message again = Copy(*unanswered))
+            CMF_SndMsg(PLT_CFG_PID, again.release());
     }
     co_return CFG_OK;
 }

@@ -16,9 +16,10 @@ namespace board
 
 // Messages from the ADM to an application, beside its updates. Each has one block with a code.
 enum SmoothingStep : uint8_t {
-    APP_COMPARE = 200, // with the sum of the objects that it should hold; answered with 0 or APP_DIFFERS
+    APP_COMPARE = 200, // with the sum of the objects that it should hold; answered with 0 or APP_DIFFERS, or
+                       // CFG_ERR_SYSTEM_BUSY by one that is still being told of them
     APP_RENEW = 201,   // all objects follow as updates
-    APP_RENEWED = 202, // what was not among them goes
+    APP_RENEWED = 202, // what was not among them goes; then as APP_COMPARE
     APP_CODE = 203,    // the location's number; not answered
     APP_FETCH = 204,   // the board has started or taken over: ask for your objects; not answered
 };

@@ -204,6 +204,18 @@ TEST_F(Smoothing, ALocationThatComesBackWithOldDataIsSmoothed)
     EXPECT_FALSE(IsAlarmed());
 }
 
+TEST_F(Smoothing, AnApplicationGetsItsObjectsWhicheverMessageFailsWhenItBeginsAnewWithTheAdm)
+{
+    for (const uint32_t nth : {0, 1, 2, 3}) {
+        SCOPED_TRACE(nth);
+        RestartApplication();
+        PLT_FailNext(PLT_FAIL_SEND, nth);
+        Host().RestartPartner(PLT_TYPE_ADM);
+        Pass(MINUTE_MS);
+        EXPECT_EQ(Wait(Host().App().CheckCode()), 0u);
+    }
+}
+
 TEST_F(Smoothing, AReplacedDatabaseReachesApplicationStandbyAndNextStart)
 {
     Save("kept.dat", true);
