@@ -191,11 +191,12 @@ TEST_F(RollbackScenario, DifferencesThatStayAreListed)
 {
     User user(*this);
     std::ofstream(Real("home/hard.cfg")) << "port port1 mtu 16001\r\n"; // no command
-    const std::string before = Running();
+    const std::string before = Running(), newest = NewestId();
     EXPECT_EQ(Rollback(user, {.file = "hard.cfg"}), 0u);
     EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_DIFF_LEFT_WARNING);
     EXPECT_EQ(Handle().CommitNo, 1u); // it has had its second chance
     EXPECT_EQ(Running(), before);
+    EXPECT_EQ(NewestId(), newest) << "it has taken nothing back";
     std::ifstream result(File(CFG_ROLLBACK_RESULT_FILE));
     const std::string text{std::istreambuf_iterator<char>(result), {}};
     EXPECT_THAT(text, HasSubstr("!There are still several differences as follow:"));

@@ -157,7 +157,7 @@ uint32_t TakeCommands(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBAC
 
 uint32_t KeepCheckpoint(const CFG_ROLLBACK_HANDLE &stHandle, CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
 {
-    if (AreCheckpointsOff(pstLocal) || stHandle.bResetVs)
+    if (AreCheckpointsOff(pstLocal) || stHandle.bResetVs || !HasCommittedPass(stHandle))
         return CFG_DeleteCkpInfoOnRollback(stHandle.Worksession, stHandle.WorkTrans, &stUpdate, pstLocal);
     const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stHandle.Vsid, pstLocal);
     if (!pstCkpCb)
