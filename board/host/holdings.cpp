@@ -1,5 +1,6 @@
 #include "board/host/holdings.h"
 
+#include <algorithm>
 #include <sstream>
 
 #include "board/language/configuration_file.h"
@@ -64,7 +65,8 @@ std::string Holdings()
         out << "changes of the model " << changes << "\n";
     uint32_t first = 0, last = 0;
     CMF_DBDiff_FastGetEntirety(0, &first, &last, local);
-    out << "points behind " << first << " up to " << (last > first ? last : first) << "\n";
+    if (first) // or none of them counts
+        out << "points behind " << first << " up to " << std::max(first, last) << "\n";
     for (const CFG_VR_CTRL_CB &domain : ListOf<CFG_VR_CTRL_CB>(local->stVrList))
         WriteDomain(out, domain, local);
     char mode[256] = "";
