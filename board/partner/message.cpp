@@ -20,21 +20,25 @@ constexpr uint16_t CONFIGURATION = CFG_INTF_SMP << 8 | CFG_SUBINTF_CFG;
 struct GivenAnswer {
     uint32_t partner, receiver, transNo;
     uint16_t session;
-    std::vector<uint8_t> bytes;
+    std::vector<uint8_t> bytes; // none: the request was cancelled before it came
 };
 std::deque<GivenAnswer> givenAnswers;
 constexpr size_t MOST_GIVEN_ANSWERS = 100;
 
-void Remember(const DMS_MSG &answer)
+void Remember(GivenAnswer answer)
 {
-    const auto *bytes = reinterpret_cast<const uint8_t *>(&answer);
-    givenAnswers.push_back({DMS_MsgSendCidGet(&answer),
-                            DMS_MsgRecvCidGet(&answer),
-                            TransNo(answer),
-                            CMF_GetSessionID(&answer),
-                            {bytes, bytes + DMS_MsgLenGet(&answer)}});
+    givenAnswers.push_back(std::move(answer));
     if (givenAnswers.size() > MOST_GIVEN_ANSWERS)
         givenAnswers.pop_front();
+}
+
+// What the partner has answered to this request, or to the one that it cancels.
+auto GivenTo(const DMS_MSG &request, uint32_t partner)
+{
+    return std::ranges::find_if(givenAnswers, [&](const GivenAnswer &one) {
+        return one.partner == partner && one.receiver == DMS_MsgSendCidGet(&request) &&
+               one.transNo == TransNo(request) && one.session == CMF_GetSessionID(&request);
+    });
 }
 
 Information ItemOf(const CFG_INFOCODE_PARAS &parameters)
@@ -169,8 +173,14 @@ uint32_t Writer::Send()
 {
     if (!message)
         return CFG_ERR_MALLOC_FAILED;
-    if (message->ucMsgType == CFG_CFGI_ACTION && CMF_GetTransType(message.get()) == CFG_MSGTRANS_TYPE_TER_RSP)
-        Remember(*message);
+    if (message->ucMsgType == CFG_CFGI_ACTION && CMF_GetTransType(message.get()) == CFG_MSGTRANS_TYPE_TER_RSP) {
+        const auto *bytes = reinterpret_cast<const uint8_t *>(message.get());
+        Remember({DMS_MsgSendCidGet(message.get()),
+                  DMS_MsgRecvCidGet(message.get()),
+                  TransNo(*message),
+                  CMF_GetSessionID(message.get()),
+                  {bytes, bytes + DMS_MsgLenGet(message.get())}});
+    }
     return SendTo(DMS_MsgRecvCidGet(message.get()));
 }
 
@@ -184,11 +194,8 @@ uint32_t Writer::SendTo(uint32_t receiver)
 
 bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel)
 {
-    const auto given = std::ranges::find_if(givenAnswers, [&](const GivenAnswer &one) {
-        return one.partner == partner && one.receiver == DMS_MsgSendCidGet(&cancel) && one.transNo == TransNo(cancel) &&
-               one.session == CMF_GetSessionID(&cancel);
-    });
-    if (given == givenAnswers.end())
+    const auto given = GivenTo(cancel, partner);
+    if (given == givenAnswers.end() || given->bytes.empty())
         return false;
     const auto length = static_cast<uint32_t>(given->bytes.size());
     DMS_MSG *again = QEB_MsgAlloc_F(partner, length, __FILE__, __LINE__);
@@ -198,9 +205,20 @@ bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel)
     return QEB_SEND_MSG(given->receiver, QEB_MSG_QUE_ID_APP_1ST, CONFIGURATION, again, length) == CFG_OK;
 }
 
+void ExpectCancelled(uint32_t partner, const DMS_MSG &cancel)
+{
+    Remember({partner, DMS_MsgSendCidGet(&cancel), TransNo(cancel), CMF_GetSessionID(&cancel), {}});
+}
+
+bool IsCancelled(uint32_t partner, const DMS_MSG &order)
+{
+    const auto given = GivenTo(order, partner);
+    return given != givenAnswers.end() && given->bytes.empty();
+}
+
 void ForgetAnswers(uint32_t partner)
 {
-    std::erase_if(givenAnswers, [&](const GivenAnswer &one) { return one.partner == partner; });
+    std::erase_if(givenAnswers, [&](const GivenAnswer &one) { return one.partner == partner || one.receiver == partner; });
 }
 
 size_t Writer::Room() const

@@ -86,7 +86,10 @@ private:
 // A cancel of an action that is over: whoever gives it up may have lost the answer, and gets it again. False when the
 // partner has not answered such a request lately.
 bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel);
-// A partner that begins anew knows of none.
+// A cancel that finds no order may have overtaken it: then the order is not carried out when it comes.
+void ExpectCancelled(uint32_t partner, const DMS_MSG &cancel);
+bool IsCancelled(uint32_t partner, const DMS_MSG &order);
+// A partner that begins anew knows of none, and its own requests have the old numbers again.
 void ForgetAnswers(uint32_t partner);
 
 } // namespace board

@@ -208,7 +208,8 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
                                      "StartSubOPEXEC", "MsgExtend", &stSession},
                                     nullptr, puiRec, sizeof(*puiRec), pstQvcm->uiVrID, &pstSub, pstLocal))
         return uiRet;
-    pstSub->pvPrivate = reinterpret_cast<void *>(uintptr_t{pstQvcm->uiVrID}); // the block may go before the end
+    // The block may go before the end, or have another operation then.
+    pstSub->pvPrivate = reinterpret_cast<void *>(uintptr_t{pstSub->uiSubTransNo} << 32 | pstQvcm->uiVrID);
     pstSub->pfnEnd = CFG_QvOptExecMtnTransFree;
     pstQvcm->uiSubTransId = pstSub->uiSubTransNo;
     CFG_DEBUG("SubTrans Create: QvOptExecMtnTrans");
@@ -217,9 +218,9 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
 
 void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvPrivate));
-    CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstLocal->uiLrID, uiVrID, pstLocal);
-    if (!pstQvcm)
+    const auto ulWhich = reinterpret_cast<uintptr_t>(pvPrivate);
+    CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstLocal->uiLrID, static_cast<uint32_t>(ulWhich), pstLocal);
+    if (!pstQvcm || pstQvcm->uiSubTransId != ulWhich >> 32)
         return;
     pstQvcm->uiSubTransId = CFG_QVCM_TRANS_NONE;
     // It was refused or cancelled before its first step: nobody else would end it.

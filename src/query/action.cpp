@@ -9,6 +9,7 @@
 #include "file/operation/operation_run.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/integrity.h"
+#include "file/startup/startup_action.h"
 #include "frame/entry/download_save.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
@@ -17,11 +18,13 @@
 #include "frame/message/message.h"
 #include "frame/message/response.h"
 #include "frame/queue/app_context.h"
+#include "frame/queue/message_context.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "frame/time/auto_save_timer.h"
 #include "platform/log/flow_log.h"
 #include "platform/system/place.h"
+#include "query/dispatch.h"
 #include "query/display/state_query.h"
 #include "restore/translation/translation_task.h"
 #include "session/app_trans.h"
@@ -495,7 +498,18 @@ uint32_t CFG_OnActionSetChgInfoTime(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 // --- File operations of the management station ------------------------------------------------------
 
-void CFG_AppTransQvCfgOptExecFree(void *, CFG_LOCAL_DATA *) {}
+// pvData: the queued request of a station that has cancelled the operation, or null.
+void CFG_AppTransQvCfgOptExecFree(void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstWaiting = static_cast<CFG_WAIT_MSG_BUF *>(pvData);
+    if (!pstWaiting || !IsStillQueued(pstWaiting, pstLocal))
+        return;
+    const Msg cancel(CFG_CopyRelMsg(pstWaiting->pMsg));
+    CFG_DeleteMsgFromQueueByContext(pstWaiting->stWaitPara.usQueueID, pstWaiting, pstLocal);
+    DMS_MSG *pstRsp = nullptr;
+    if (cancel && CFG_ActionMsgProc(cancel.get(), pstLocal, &pstRsp) == CFG_OK && pstRsp)
+        Report(CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal), "SendAppcfgi");
+}
 
 // The station may have taken the operation back while this request was on its way.
 static bool IsWaitingForStart(const CFG_QVCM_CB &stQvcm)

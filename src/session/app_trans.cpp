@@ -1,7 +1,5 @@
 #include "session/app_trans.h"
 
-#include <utility>
-
 #include "checkpoint/clear/clear_pass.h"
 #include "checkpoint/rollback/rollback_pass.h"
 #include "debug/registration.h"
@@ -35,12 +33,22 @@ uint32_t KeepAgentWaiting(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiTransNo, const c
     return Report(CFG_AdjustMsgTimeout(pstAgent, AGENT_WAIT_MS, pstLocal), "AdjustMsgTimeout");
 }
 
-// Who works on the step is told that nobody waits any more, and has the last word: it may be done, and only the answer
-// lost. False: he has been told before.
-bool GiveUp(CFG_SUB_TRANS_CTX &stStep, CFG_LOCAL_DATA *pstLocal)
+// The step that runs now; null without one.
+CFG_SUB_TRANS_CTX *StepOf(const CFG_APP_TRANS_CTX &stJob, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!std::exchange(stStep.uiTimeoutLen, 0) ||
-        Report(CFG_MakeAndSendInnerCancelMsg(stStep.uiSubTransNo, pstLocal), "MakeAndSend"))
+    CFG_SUB_TRANS_CTX *pstStep = nullptr;
+    CFG_GetSubTransMsgContextByTransId(stJob.uiSubTransId, &pstStep, pstLocal);
+    return pstStep && pstStep->uiAppTransId == stJob.uiAppTransId ? pstStep : nullptr;
+}
+
+// Who works on the step is told that nobody waits any more, and has the last word: it may be done, and only the answer
+// lost. Unless it is, the step ends with this result. False: he has been told before.
+bool GiveUp(CFG_SUB_TRANS_CTX &stStep, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stStep.uiGivenUp)
+        return false;
+    stStep.uiGivenUp = uiResult;
+    if (Report(CFG_MakeAndSendInnerCancelMsg(stStep.uiSubTransNo, pstLocal), "MakeAndSend"))
         return false;
     stStep.pstTimer->uiPeriod = LAST_WORD_MS;
     return CFG_ResetSubTransTimer(&stStep, pstLocal) == CFG_OK;
@@ -200,6 +208,11 @@ uint32_t CFG_ParseAppTransCancel(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstL
         CFG_DEBUG("Cannot cancel for AppTransType=%u.", pstCtx->usAppTransType);
         return CFG_OK;
     }
+    CFG_SUB_TRANS_CTX *pstStep = StepOf(*pstCtx, pstLocal);
+    // A station reads what has become of its operation: it may be done.
+    if (pstCtx->usAppTransType == CFG_APP_TRANS_QVOPTEXEC && pstStep && IsAtLastStep(*pstCtx, pstLocal) &&
+        (pstStep->uiGivenUp || GiveUp(*pstStep, CFG_ERR_OPERATION_CANCELED, pstLocal)))
+        return CFG_OK;
     CFG_TerminateSubTrans(pstCtx->uiSubTransId, CFG_ERR_OPERATION_CANCELED, pstLocal);
     Report(CFG_ParseAppTransFinish(pstCtx, CFG_ERR_OPERATION_CANCELED, nullptr, pstLocal), "ParseAppTrans");
     return CFG_OK;
@@ -210,9 +223,8 @@ uint32_t CFG_AppTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
     auto *pstCtx = TimerOwner<CFG_APP_TRANS_CTX>(pstPara);
     CFG_DEBUG("AppTransSchduler: AppSessionId:%d, AppTransId:0x%x, Event: TIME_OUT", pstCtx->usAppSessionId,
               pstCtx->uiAppTransId);
-    CFG_SUB_TRANS_CTX *pstStep = nullptr;
-    if (CFG_GetSubTransMsgContextByTransId(pstCtx->uiSubTransId, &pstStep, pstLocal) == CFG_OK &&
-        pstStep->uiAppTransId == pstCtx->uiAppTransId && GiveUp(*pstStep, pstLocal))
+    CFG_SUB_TRANS_CTX *pstStep = StepOf(*pstCtx, pstLocal);
+    if (pstStep && GiveUp(*pstStep, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal))
         return CFG_ResetAppTransTimer(pstCtx, pstLocal);
     return Report(CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId, CFG_APP_EVT_SUB_FINISH,
                                        CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal),
@@ -246,8 +258,8 @@ uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
                                  CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("CFG_ParseSubTransFinish uiRetCode 0x%x.", uiRetCode);
-    if (uiRetCode && !pstCtx->uiTimeoutLen) { // cancelled, but by nobody's wish
-        uiRetCode = CFG_ERR_MSG_PROC_TIME_OUT;
+    if (uiRetCode && pstCtx->uiGivenUp) {
+        uiRetCode = pstCtx->uiGivenUp;
         ppstRsp = pstCtx->ppstRsp = nullptr;
     }
     const uint16_t usAppSessionId = pstCtx->usAppSessionId;
@@ -261,7 +273,7 @@ uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
 uint32_t CFG_SubTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
     auto *pstCtx = TimerOwner<CFG_SUB_TRANS_CTX>(pstPara);
-    if (GiveUp(*pstCtx, pstLocal))
+    if (GiveUp(*pstCtx, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal))
         return CFG_OK;
     pstCtx->ppstRsp = nullptr; // there is no answer
     return Report(CFG_SubTransSchduler(pstCtx, CFG_SUB_EVT_FINISH, CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal),
@@ -282,14 +294,14 @@ uint32_t CFG_QvCfgOperExecFsmHandle(CFG_APP_TRANS_CTX *pstCtx, uint16_t usEvent,
     CFG_DEBUG("CFG_ParseAppTransFinish usAppSessionId 0x%x, uiAppTransId 0x%x, usQvCfgOperExecEvent %u.",
               pstCtx->usAppSessionId, pstCtx->uiAppTransId, usEvent);
     CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstCtx->uiLrId, pstCtx->uiVrId, pstLocal);
-    if (!pstQvcm) {
+    if (pstQvcm && usEvent == CFG_QVCM_EVT_START) {
+        pstQvcm->usAppSessionId = pstCtx->usAppSessionId;
+        pstQvcm->uiAppTransId = pstCtx->uiAppTransId;
+    }
+    if (!pstQvcm || pstQvcm->uiAppTransId != pstCtx->uiAppTransId) { // the virtual system has been deleted
         Report(CFG_CreateAndSendActionFinalRspMsg(pstCtx, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal), "CreateAndSend");
         CFG_DestoryAppTransMsgContext(pstCtx, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal);
         return CFG_ERR_TRANSACTION_NOT_EXIST;
-    }
-    if (usEvent == CFG_QVCM_EVT_START) {
-        pstQvcm->usAppSessionId = pstCtx->usAppSessionId;
-        pstQvcm->uiAppTransId = pstCtx->uiAppTransId;
     }
     const CFG_FSM_ROW *pstSteps = CFG_GetQvCfgOptSubFsm(pstQvcm->stEntry.Type, pstLocal);
     uint32_t uiRet = pstSteps ? CFG_FSM_Process(pstSteps, pstQvcm, pstQvcm->usOptSubStatus, usEvent, pstCtx, pstLocal)

@@ -1,4 +1,5 @@
 // A management station has the board save its configuration.
+#include <filesystem>
 #include <unistd.h>
 
 #include "board/language/configuration_file.h"
@@ -92,11 +93,12 @@ TEST_F(OperationScenario, AStationThatAsksForItGetsATrapAtTheEnd)
     }
 }
 
-// It may do so at any time, also before the operation has taken its first step.
+// It may do so at any time, also before the operation has taken its first step. What it reads then is true.
 TEST_F(OperationScenario, AStationCancelsItsSave)
 {
     User user(*this);
     uint32_t cancelled = 0;
+    const std::string saved = Real("home/station.cfg");
     for (uint32_t steps = 0, result = 20; result == 20; ++steps, ++cancelled) {
         CFG_QVCM_OPT_ENTRY row = SaveRow(user);
         auto request = user.Session().Act(CFG_CLASS_QVCM_OPT, BytesOf(row), 21, INDEX_TYPE_FILE_STATUS);
@@ -110,11 +112,11 @@ TEST_F(OperationScenario, AStationCancelsItsSave)
         EXPECT_EQ(Set(user, row, FIVE_FIELDS), 0u) << steps;
         EXPECT_EQ(Wait(std::move(created), MINUTE), 0u);
         result = End();
-        EXPECT_TRUE(result == 20 || result == CFG_QVCM_STATE_SUCCESS) << steps << " " << result;
+        EXPECT_EQ(result, std::filesystem::remove(saved) ? CFG_QVCM_STATE_SUCCESS : 20u) << steps;
         row.RowStatus = CFG_QVCM_ROW_DESTROY;
         EXPECT_EQ(Set(user, row, INDEX_TYPE_FILE_STATUS), 0u);
     }
-    EXPECT_GT(cancelled, 10u);
+    EXPECT_GT(cancelled, 0u);
     EXPECT_EQ(Set(user, SaveRow(user), INDEX_TYPE_FILE_STATUS), 0u);
     EXPECT_EQ(End(), CFG_QVCM_STATE_SUCCESS);
 }

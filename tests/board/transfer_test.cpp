@@ -607,12 +607,13 @@ TEST_F(Transfers, AnEcmThatDiesDuringATransferCostsOnlyThatOperation)
     EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
 }
 
-// The board gives up, and says what has become of it all the same.
+// The board gives up, or the station cancels just then. It reads what has become of its backup all the same.
 TEST_F(Transfers, WhatIsSentCountsAsSentAlsoWithoutTheLastAnswer)
 {
     const std::string sent = Ftp().Path("lab.dat");
     unsigned wasSent = 0;
-    for (unsigned number = 0; !HasFailure(); ++number) {
+    bool isCancelled = false;
+    for (unsigned number = 0; !HasFailure(); number += isCancelled, isCancelled = !isCancelled) {
         fs::remove(sent);
         std::optional<HeldAnswer> held(std::in_place, number);
         const Row row = ByFtp(CFG_QVCM_RUN2NET, "lab.dat");
@@ -622,9 +623,12 @@ TEST_F(Transfers, WhatIsSentCountsAsSentAlsoWithoutTheLastAnswer)
             break;
         SCOPED_TRACE(held->Name());
         held.reset();
-        PLT_Advance(11 * 60 * MINUTE);
+        if (isCancelled)
+            EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u);
+        else
+            PLT_Advance(11 * 60 * MINUTE);
         const bool isSent = fs::exists(sent);
-        EXPECT_EQ(End(row) == DONE, isSent);
+        EXPECT_EQ(End(row) == DONE, isSent) << isCancelled;
         wasSent += isSent;
     }
     EXPECT_GT(wasSent, 0u);
@@ -651,7 +655,8 @@ TEST_F(Transfers, FetchedCommandsCanBeCancelled)
         EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u) << steps;
         state = End(row);
         const std::string running = Running();
-        cutShort += running.find("third") == running.npos;
+        EXPECT_EQ(running.find("third") != running.npos, state == DONE) << steps;
+        cutShort += state != DONE && running.find("first") != running.npos;
         EXPECT_EQ(Home(), before) << steps;
         EXPECT_EQ(user->Lock() | user->Unlock(), 0u) << steps;
         for (const std::string port : {"port first", "port second", "port third"})

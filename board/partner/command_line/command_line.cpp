@@ -28,7 +28,7 @@ namespace
 {
 
 constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
-constexpr uint64_t PATIENCE_MS = 10000; // the longest silence towards those who wait
+constexpr uint64_t PATIENCE_MS = 5000; // the longest silence towards those who wait; who has given up waits for 10 s
 constexpr uint64_t LONGEST_LINE_MS = 3600000;
 constexpr uint32_t CONNECT_MS = 500;
 
@@ -77,7 +77,7 @@ private:
     // ---- Playing text
 
     // One line may take as long as an application needs for it. A line that is never answered must not hold
-    // its sender for ever.
+    // its sender for ever; with its session it comes to nothing when it still arrives.
     void GiveSigns()
     {
         for (Waiting *one : waiting)
@@ -102,6 +102,7 @@ private:
 
         const DMS_MSG &request;
         bool cancelled = false;
+        const Session *atLine = nullptr; // whose line has no answer yet
         uint64_t lastWord = PLT_NowMs(), lastLine = lastWord;
 
     private:
@@ -112,9 +113,16 @@ private:
     {
         if (RepeatAnswer(Id(), message))
             return;
-        for (Waiting *one : waiting)
-            one->cancelled |= DMS_MsgSendCidGet(&one->request) == DMS_MsgSendCidGet(&message) &&
-                              TransNo(one->request) == TransNo(message);
+        const auto found = std::ranges::find_if(waiting, [&](const Waiting *one) {
+            return DMS_MsgSendCidGet(&one->request) == DMS_MsgSendCidGet(&message) &&
+                   TransNo(one->request) == TransNo(message);
+        });
+        if (found == waiting.end())
+            return ExpectCancelled(Id(), message);
+        Waiting &sender = **found;
+        sender.cancelled = true;
+        if (sender.atLine && PLT_NowMs() - sender.lastLine >= LONGEST_LINE_MS)
+            jobs.Start(End(*sender.atLine));
     }
 
     // Line after line; a line that is refused is a warning, and the next one follows if it may.
@@ -122,17 +130,23 @@ private:
     {
         Play play;
         for (size_t at = 0; at < text.size() && !play.result && (goesOn || play.warnings.empty());) {
+            if (sender && sender->cancelled) {
+                play.result = CFG_ERR_CONFIG_CANCEL;
+                break;
+            }
             std::string line = text.substr(at, text.find('\n', at) - at);
             at += line.size() + 1;
+            if (sender)
+                sender->atLine = &session;
             Reply reply = co_await session.Edit(line);
             if (reply.result == CFG_ERR_MSG_PROC_TIME_OUT && !sender) // a partner was lost: nobody else would repeat it
                 reply = co_await session.Edit(line);
             if (reply.result)
                 play.warnings.push_back(model::WithoutSecrets(line) + ": " + Reason(session, reply.result));
-            if (sender && sender->cancelled)
-                play.result = CFG_ERR_CONFIG_CANCEL;
-            if (sender)
+            if (sender) {
+                sender->atLine = nullptr;
                 sender->lastLine = PLT_NowMs();
+            }
         }
         co_return play;
     }
@@ -171,6 +185,8 @@ private:
         play.result = reply.result;
         if (!play.result)
             play = co_await PlayText(session, std::move(text), sender);
+        if (!play.result && !oneStage && sender && sender->cancelled)
+            play.result = CFG_ERR_CONFIG_CANCEL;
         if (!play.result && !oneStage) {
             Question commit = session.Commit();
             if (request)
@@ -292,6 +308,8 @@ private:
 
     void Execute(const DMS_MSG &message)
     {
+        if (IsCancelled(Id(), message))
+            return void(Answer(message, CFG_ERR_CONFIG_CANCEL).Send());
         message::View view(&message);
         const uint32_t block = view.FirstBlock();
         const uint32_t cid = block ? message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId : 0;

@@ -123,7 +123,7 @@ void TransferService::Begin(const DMS_MSG &message)
     // Each lasts as long as the component waits for it.
     struct Kind {
         uint32_t cid, ms;
-        Task<uint32_t> (TransferService::*run)(const DMS_MSG &request);
+        Task<uint32_t> (TransferService::*run)(Order &order);
     };
     static constexpr Kind KINDS[] = {
         {CFG_ACTION_TRANSFILE, CFG_SUB_TRANSFILE_MS, &TransferService::WithServer},
@@ -131,6 +131,8 @@ void TransferService::Begin(const DMS_MSG &message)
         {CFG_CLASS_SYN_CFGFILE, CFG_SYN_CFGFILE_MS, &TransferService::StartupFileToNode},
         {CFG_ACTION_COLD_STANDBY, CFG_SYN_CFGFILE_MS, &TransferService::BackupsToOtherBoard},
     };
+    if (IsCancelled(Id(), message))
+        return void(Answer(message, CFG_ERR_OPERATION_CANCELED).Send());
     const DEP_OBJ_BLOCK *object = ObjectOf(message);
     const Kind *kind = std::ranges::find(KINDS, object ? uint32_t{object->uiClassId} : 0, &Kind::cid);
     if (kind == std::end(KINDS))
@@ -140,7 +142,7 @@ void TransferService::Begin(const DMS_MSG &message)
     order.deadline = PLT_NowMs() + kind->ms;
     if (!order.request || QEB_ReltmrMsgStart(&order.timer, Id(), kind->ms, 0, 0, nullptr, CFG_TIMER_ONCE))
         return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
-    order.task = (this->*kind->run)(*order.request);
+    order.task = (this->*kind->run)(order);
 }
 
 // It has no answer of its own: the order gets its last one, or the same once more.
@@ -148,10 +150,12 @@ void TransferService::Cancel(const DMS_MSG &message)
 {
     if (RepeatAnswer(Id(), message))
         return;
-    GiveUp(CFG_ERR_OPERATION_CANCELED, [&](const Order &order) {
+    const bool isKnown = GiveUp(CFG_ERR_OPERATION_CANCELED, [&](const Order &order) {
         const DMS_MSG *request = order.request.get();
         return TransNo(*request) == TransNo(message) && CMF_GetSessionID(request) == CMF_GetSessionID(&message);
     });
+    if (!isKnown)
+        ExpectCancelled(Id(), message);
 }
 
 void TransferService::Forget(const DMS_MSG &message)
@@ -161,19 +165,31 @@ void TransferService::Forget(const DMS_MSG &message)
     });
 }
 
-void TransferService::GiveUp(uint32_t result, const std::function<bool(const Order &)> &isMeant)
+bool TransferService::GiveUp(uint32_t result, const std::function<bool(const Order &)> &isMeant)
 {
-    for (Order &order : orders)
-        if (!order.task.Done() && isMeant(order)) {
+    bool isAny = false;
+    for (Order &order : orders) {
+        if (order.task.Done() || !isMeant(order))
+            continue;
+        isAny = true;
+        order.givenUp = result;
+        if (order.thread) {
+            order.thread->thread.request_stop();
+        } else {
             order.task = {};
             Answer(*order.request, result).Send();
         }
+    }
+    return isAny;
 }
 
-uint32_t TransferService::Finish(const DMS_MSG &request, const TransferOutcome &outcome)
+uint32_t TransferService::Finish(const Order &order, const TransferOutcome &outcome)
 {
+    const DMS_MSG &request = *order.request;
     if (!outcome.failure)
         return Answer(request, CFG_OK).Send();
+    if (order.givenUp)
+        return Answer(request, order.givenUp).Send();
     CMF_Diag(Id(), CFG_ERR_TRANSFILE_FAILED, "A file was not transferred: %s.", outcome.reason);
     const Information why[] = {InformationOf(outcome.failure)};
     return Answer(request, CFG_ERR_TRANSFILE_FAILED, why).Send();
@@ -181,24 +197,26 @@ uint32_t TransferService::Finish(const DMS_MSG &request, const TransferOutcome &
 
 // ---- Threads ------------------------------------------------------------------------------------
 
-// Work that a task waits for while the loop goes on. When the task is given up, the thread is told to
+// Work that an order waits for while the loop goes on. When the order goes before, the thread is told to
 // stop and nobody waits for that: the work must own what it uses.
 class TransferService::Aside
 {
 public:
-    Aside(TransferService &service, Work work) : mine(service.threads.emplace_back())
+    Aside(TransferService &service, Order &order, Work work) : mine(service.threads.emplace_back()), order(order)
     {
+        order.thread = &mine;
         mine.thread = std::jthread([&mine = mine, id = service.Id(), work = std::move(work)](std::stop_token stop) {
             mine.outcome = work(stop);
             mine.hasEnded = true;
-            if (!stop.stop_requested())
+            if (mine.isWanted)
                 Writer(id, THREAD_ENDED, CFG_SESSION_NONE, 0).SendTo(id);
         });
     }
     ~Aside()
     {
-        if (isWaiting) {
+        if (order.thread) {
             mine.waiting = nullptr;
+            mine.isWanted = false;
             mine.thread.request_stop();
         }
     }
@@ -208,13 +226,13 @@ public:
     void await_suspend(std::coroutine_handle<> next) { mine.waiting = next; }
     TransferOutcome await_resume()
     {
-        isWaiting = false;
+        order.thread = nullptr;
         return mine.outcome;
     }
 
 private:
     Thread &mine;
-    bool isWaiting = true;
+    Order &order;
 };
 
 void TransferService::TakeEndedThreads(const DMS_MSG &)
@@ -229,33 +247,36 @@ void TransferService::TakeEndedThreads(const DMS_MSG &)
 
 // ---- Servers and stations -------------------------------------------------------------------------
 
-Task<uint32_t> TransferService::WithServer(const DMS_MSG &request)
+Task<uint32_t> TransferService::WithServer(Order &order)
 {
+    const DMS_MSG &request = *order.request;
     auto cargo = std::make_shared<Cargo>();
     ReadRecord(*ObjectOf(request), cargo->order);
     const bool isSent = cargo->order.uiDirection == CFG_TRANS_SEND;
     const std::string path =
         LocalFile(CMF_GetSessionID(&request), isSent ? cargo->order.szSrcFile : cargo->order.szDstFile);
     if (path.empty() || (isSent && !ReadWholeFile(path, cargo->content)))
-        co_return Finish(request, {CFG_INFO_NO_FILE, "no such file in the startup folder"});
-    Aside exchange(*this, [cargo, knownHosts = knownHosts](std::stop_token stop) {
+        co_return Finish(order, {CFG_INFO_NO_FILE, "no such file in the startup folder"});
+    Aside exchange(*this, order, [cargo, knownHosts = knownHosts](std::stop_token stop) {
         return Exchange(cargo->order, knownHosts, cargo->content, stop);
     });
-    const TransferOutcome outcome = co_await exchange;
-    co_return Finish(request, outcome.failure || isSent ? outcome : Store(cargo->content, path));
+    TransferOutcome outcome = co_await exchange;
+    if (!outcome.failure && !isSent)
+        outcome = order.givenUp ? TransferOutcome{CFG_INFO_TRANSFER_FAILED} : Store(cargo->content, path);
+    co_return Finish(order, outcome);
 }
 
-Task<uint32_t> TransferService::WithStation(const DMS_MSG &request)
+Task<uint32_t> TransferService::WithStation(Order &order)
 {
     static constexpr TransferOutcome FAILED{CFG_INFO_TRANSFER_FAILED, "the station's folder cannot be watched"};
-    CFG_ZFTP_STATUS_REC order;
-    ReadRecord(*ObjectOf(request), order);
-    if (!PLT_PathIn(order.szFileName, {CFG_ZFTP_DIR}))
-        co_return Finish(request, FAILED);
-    auto watch = std::make_shared<StationWatch>(RealPathOf(order.szFileName), order.uiPut != 0);
-    Aside wait(*this, [watch](std::stop_token stop) { return watch->Wait(stop) ? TransferOutcome{} : FAILED; });
+    CFG_ZFTP_STATUS_REC wanted;
+    ReadRecord(*ObjectOf(*order.request), wanted);
+    if (!PLT_PathIn(wanted.szFileName, {CFG_ZFTP_DIR}))
+        co_return Finish(order, FAILED);
+    auto watch = std::make_shared<StationWatch>(RealPathOf(wanted.szFileName), wanted.uiPut != 0);
+    Aside wait(*this, order, [watch](std::stop_token stop) { return watch->Wait(stop) ? TransferOutcome{} : FAILED; });
     const TransferOutcome outcome = co_await wait;
-    co_return Finish(request, outcome);
+    co_return Finish(order, outcome);
 }
 
 } // namespace board

@@ -4,6 +4,7 @@
 //
 // Whatever waits for the outside does so on a thread of its own. Files are read and written on the
 // loop's thread only, and whole: an order that is cancelled, fails or takes too long leaves nothing.
+// Whoever takes back an order hears when it has ended, for a file may just have arrived.
 #pragma once
 #include <atomic>
 #include <list>
@@ -37,36 +38,41 @@ private:
 
     // ---- transfer.cpp: orders, and their threads
 
+    struct Thread;
     struct Order {
         Message request;
         uint64_t timer = 0, deadline = 0;
-        Task<uint32_t> task; // answers the request
+        uint32_t givenUp = 0;     // what it is answered unless it is done
+        Thread *thread = nullptr; // that it waits for
+        Task<uint32_t> task;      // answers the request
         ~Order();
     };
     void HandleRequest(const DMS_MSG &message) override;
     void Begin(const DMS_MSG &message);
     void Cancel(const DMS_MSG &message);
     void Forget(const DMS_MSG &message);
-    void GiveUp(uint32_t result, const std::function<bool(const Order &)> &isMeant);
-    uint32_t Finish(const DMS_MSG &request, const TransferOutcome &outcome);
+    // False: none is meant.
+    bool GiveUp(uint32_t result, const std::function<bool(const Order &)> &isMeant);
+    uint32_t Finish(const Order &order, const TransferOutcome &outcome);
 
     using Work = std::function<TransferOutcome(std::stop_token)>;
     struct Thread {
         TransferOutcome outcome;
         std::atomic<bool> hasEnded = false;
-        std::coroutine_handle<> waiting; // nobody: it was told to stop
+        std::coroutine_handle<> waiting;
+        std::atomic<bool> isWanted = true; // else nobody waits for its end
         std::jthread thread;
     };
     class Aside;
     void TakeEndedThreads(const DMS_MSG &message);
 
-    Task<uint32_t> WithServer(const DMS_MSG &request);
-    Task<uint32_t> WithStation(const DMS_MSG &request);
+    Task<uint32_t> WithServer(Order &order);
+    Task<uint32_t> WithStation(Order &order);
 
     // ---- transfer_board.cpp
 
-    Task<uint32_t> StartupFileToNode(const DMS_MSG &request);
-    Task<uint32_t> BackupsToOtherBoard(const DMS_MSG &request);
+    Task<uint32_t> StartupFileToNode(Order &order);
+    Task<uint32_t> BackupsToOtherBoard(Order &order);
     Task<uint32_t> CopyTo(uint32_t board, std::string path);
     void TakePiece(const DMS_MSG &message);
     std::map<std::string, std::string> arriving; // content so far, by name

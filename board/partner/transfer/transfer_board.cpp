@@ -45,29 +45,29 @@ std::vector<std::string> LocalBackupFiles()
 
 } // namespace
 
-Task<uint32_t> TransferService::StartupFileToNode(const DMS_MSG &request)
+Task<uint32_t> TransferService::StartupFileToNode(Order &order)
 {
     uint32_t node = 0, ls = 0, vs = 0;
-    ReadRecord(*ObjectOf(request), node);
+    ReadRecord(*ObjectOf(*order.request), node);
     char name[256] = "";
-    uint32_t result = DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(&request), &ls, &vs, nullptr);
+    uint32_t result = DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(order.request.get()), &ls, &vs, nullptr);
     if (!result)
         result = CFG_GetNextStartupFile(ls, 0, name, nullptr);
     if (!result && *name) {
         const std::string path = std::string(CFG_DIR_HOME) + name;
         result = co_await CopyTo(node, path);
     }
-    co_return Answer(request, result).Send();
+    co_return Answer(*order.request, result).Send();
 }
 
-Task<uint32_t> TransferService::BackupsToOtherBoard(const DMS_MSG &request)
+Task<uint32_t> TransferService::BackupsToOtherBoard(Order &order)
 {
     const uint32_t other = LOC_GetLocationID() == 1 ? 2 : 1;
     const std::vector<std::string> paths = LocalBackupFiles();
     uint32_t result = CFG_OK;
     for (size_t at = 0; at < paths.size() && !result; ++at)
         result = co_await CopyTo(other, paths[at]);
-    co_return Answer(request, result == PLT_ERR_NO_RECEIVER ? CFG_OK : result).Send();
+    co_return Answer(*order.request, result == PLT_ERR_NO_RECEIVER ? CFG_OK : result).Send();
 }
 
 Task<uint32_t> TransferService::CopyTo(uint32_t board, std::string path)

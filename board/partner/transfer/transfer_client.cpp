@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <chrono>
 #include <curl/curl.h>
 #include <memory>
 #include <net/if.h>
+#include <optional>
 
 #include "file/operation/operation_result.h"
 #include "file/server/backup_server.h"
@@ -199,15 +201,24 @@ private:
     CURLcode Perform(const std::stop_token &stop)
     {
         constexpr int LOOK_MS = 1000;
+        // What has been sent whole may arrive: a moment later it is known.
+        constexpr std::chrono::seconds LAST_WORD(3);
+        std::optional<std::chrono::steady_clock::time_point> end;
+        const auto isOver = [&] {
+            const auto now = std::chrono::steady_clock::now();
+            if (stop.stop_requested() && !end)
+                end = isSent ? now + LAST_WORD : now;
+            return end && now >= *end;
+        };
         const Multi multi(curl_multi_init());
         if (!multi || curl_multi_add_handle(multi.get(), easy.get()))
             return CURLE_OUT_OF_MEMORY;
         const std::stop_callback wake(stop, [&] { curl_multi_wakeup(multi.get()); });
         int running = 0;
-        while (!stop.stop_requested() && !curl_multi_perform(multi.get(), &running) && running)
+        while (!isOver() && !curl_multi_perform(multi.get(), &running) && running)
             curl_multi_poll(multi.get(), nullptr, 0, LOOK_MS, nullptr);
-        const CURLMsg *end = curl_multi_info_read(multi.get(), &running);
-        const CURLcode code = end ? end->data.result : CURLE_ABORTED_BY_CALLBACK;
+        const CURLMsg *result = curl_multi_info_read(multi.get(), &running);
+        const CURLcode code = result ? result->data.result : CURLE_ABORTED_BY_CALLBACK;
         curl_multi_remove_handle(multi.get(), easy.get());
         return code;
     }
@@ -222,9 +233,10 @@ private:
     }
     static size_t Read(char *bytes, size_t, size_t room, void *self)
     {
-        std::string_view &unsent = static_cast<Connection *>(self)->unsent;
-        const size_t length = unsent.copy(bytes, room);
-        unsent.remove_prefix(length);
+        Connection &mine = *static_cast<Connection *>(self);
+        const size_t length = mine.unsent.copy(bytes, room);
+        mine.unsent.remove_prefix(length);
+        mine.isSent = mine.unsent.empty();
         return length;
     }
     static int Bind(void *self, curl_socket_t socket, curlsocktype)
@@ -237,6 +249,7 @@ private:
 
     std::string device;
     std::string_view unsent;
+    bool isSent = false; // the last byte has been handed out
     Easy easy{curl_easy_init()};
     CURLcode refused = CURLE_OK;
 };

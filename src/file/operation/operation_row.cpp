@@ -1,16 +1,20 @@
 #include "file/operation/operation_row.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "file/inner_transaction.h"
 #include "file/operation/operation_result.h"
 #include "file/operation/operation_run.h"
 #include "file/save/save_prohibition.h"
 #include "file/server/backup_server.h"
+#include "file/startup/startup_action.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/atom_record.h"
+#include "frame/queue/app_context.h"
+#include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "query/display/operation_display.h"
@@ -100,6 +104,27 @@ uint32_t StartRow(const Call &call)
     if (uiRet)
         CFG_AutoSaveForbidCancle(stQvcm.uiLrID, stQvcm.uiVrID, uiType, call.pstLocal);
     return uiRet;
+}
+
+// A cancel that comes at the last step is answered when that has ended, and what was asked for may be done then. The
+// request is served anew.
+uint32_t WaitForEnd(DMS_MSG *pstCancel, const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    constexpr uint32_t WAIT_MS = 3600000;
+    CFG_APP_TRANS_CTX *pstTrans = nullptr;
+    if (uint32_t uiRet = CFG_GetAppTransMsgContext(stQvcm.usAppSessionId, stQvcm.uiAppTransId, &pstTrans, pstLocal))
+        return Fail(uiRet, "GetAppTrans");
+    if (IsStillQueued(reinterpret_cast<CFG_WAIT_MSG_BUF *>(pstTrans->ullUserData), pstLocal))
+        return CFG_ERR_SYSTEM_BUSY; // another one waits for it
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstWaiting = nullptr;
+    if (uint32_t uiRet = CFG_GetAppQueueID(stQvcm.uiLrID, stQvcm.uiVrID, pstLocal, &usQueueId))
+        return Fail(uiRet, "GetAppQueueID");
+    if (uint32_t uiRet = CFG_InsertAppMsg2Queue(pstCancel, pstLocal, usQueueId, WAIT_MS, 0, &pstWaiting))
+        return Fail(uiRet, "InsertAppMsg");
+    pstTrans->ullUserData = reinterpret_cast<uintptr_t>(pstWaiting);
+    DMS_MsgFree(std::exchange(*ppstRsp, nullptr));
+    return CFG_OK;
 }
 
 uint32_t CountFields(const CMF_ATOM *pstAtom)
@@ -298,10 +323,11 @@ uint32_t CFG_QVCM_QvCfgOptTblNotInSrvOnActive(void *pvQvcm, void *pvArg, void *p
     // The choice of the startup file cannot be called back, and takes no time.
     if (stQvcm.usOptSubStatus == CFG_QVCM_STEP_SET_STARTUP)
         return CFG_ERR_SYSTEM_BUSY;
-    // Its steps end now: the cancel that the execution is sent may come too late for them.
     if (stQvcm.uiAppTransId != CFG_QVCM_TRANS_NONE)
         CFG_AppTransSchduler(stQvcm.usAppSessionId, stQvcm.uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr,
                              call.pstLocal);
+    if (stQvcm.uiAppTransId != CFG_QVCM_TRANS_NONE)
+        return CFG_OK; // the row stays active until that has ended
     if (stQvcm.uiSubTransId != CFG_QVCM_TRANS_NONE)
         CFG_TerminateSubTrans(stQvcm.uiSubTransId, CFG_ERR_OPERATION_CANCELED, call.pstLocal);
     stQvcm.stEntry.RowStatus = CFG_QVCM_ROW_NOT_IN_SERVICE;
@@ -445,6 +471,8 @@ uint32_t CFG_QVCM_OptTblProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
     const uint32_t uiState = pstRow ? pstRow->RowStatus : uint32_t{CFG_QVCM_ROW_NONE};
     const uint32_t uiRet =
         CFG_FSM_Process(g_astQvCfgOptEntrySetFsm, pstQvcm, static_cast<uint16_t>(uiState), uiEvent, pstAtom, pstLocal);
+    if (uiRet == CFG_OK && uiEvent == CFG_QVCM_ROW_NOT_IN_SERVICE && pstQvcm->uiAppTransId != CFG_QVCM_TRANS_NONE)
+        return WaitForEnd(pstReq, *pstQvcm, pstLocal, ppstRsp);
     if (uiRet == CFG_OK && uiEvent != CFG_QVCM_ROW_DESTROY)
         pstQvcm->uiPrevRowStatus = uiState;
     if (pstQvcm->uiSubTransId == CFG_QVCM_TRANS_NONE)

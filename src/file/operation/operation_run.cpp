@@ -36,6 +36,13 @@ void EndRefusedSave(const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DATA *pstLocal)
         CFG_ResetStartupLockStatus(stQvcm.uiLrID, stQvcm.uiVrID, pstLock->usOperSsnID, pstLocal);
 }
 
+// Null when its virtual system has been deleted; one of the same number may have another operation.
+CFG_QVCM_CB *BlockOf(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(stContext.uiLrId, stContext.uiVrId, pstLocal);
+    return pstQvcm && pstQvcm->uiAppTransId == stContext.uiAppTransId ? pstQvcm : nullptr;
+}
+
 void Tell(const CFG_QVCM_CB &stQvcm, const CFG_QVCM_RSLT_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_QVCFG_OPT_RESULT stResult = stRec.stResult;
@@ -106,6 +113,23 @@ const CFG_FSM_ROW *CFG_GetQvCfgOptSubFsm(uint32_t uiKey, CFG_LOCAL_DATA *)
     }
 }
 
+bool IsAtLastStep(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_QVCM_CB *pstQvcm = BlockOf(stContext, pstLocal);
+    if (!pstQvcm)
+        return false;
+    const uint32_t uiType = pstQvcm->stEntry.Type;
+    switch (pstQvcm->usOptSubStatus) {
+    case CFG_QVCM_STEP_SAVE:
+        return uiType == CFG_QVCM_RUN2STARTUP;
+    case CFG_QVCM_STEP_TRANSFER:
+    case CFG_QVCM_STEP_ZFTP_WAIT:
+        return uiType == CFG_QVCM_RUN2NET || uiType == CFG_QVCM_STARTUP2NET;
+    default:
+        return pstQvcm->usOptSubStatus != CFG_QVCM_STEP_STARTED;
+    }
+}
+
 uint32_t CFG_QVOPT_Run2StartSaveOver(void *pvQvcm, void *, void *pvLocal)
 {
     return Finish(pvQvcm, pvLocal);
@@ -150,7 +174,7 @@ uint32_t CFG_QVCM_QvOperateExecStart(CFG_QVCM_CB *pstQvcm, uint32_t uiIndex, CFG
 uint32_t CFG_QVCM_QvCfgOperateExecOver(CFG_APP_TRANS_CTX *pstContext, uint32_t uiRet, DMS_MSG **ppstRsp,
                                        CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstContext->uiLrId, pstContext->uiVrId, pstLocal);
+    CFG_QVCM_CB *pstQvcm = BlockOf(*pstContext, pstLocal);
     // Only a remark: the file had no integrity code, and is set all the same.
     if (pstQvcm && pstQvcm->usOptSubStatus == CFG_QVCM_STEP_SET_STARTUP && uiRet == DEP_HMAC_NONE)
         return CFG_QvCfgOperExecFsmHandle(pstContext, CFG_QVCM_EVT_STEP_OVER, pstLocal);

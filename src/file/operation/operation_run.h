@@ -50,3 +50,6 @@ CFG_QVCM_STEP_FN CFG_QVOPT_Net2RunBatchOver;
 CFG_QVCM_STEP_FN CFG_QVOPT_Start2NetTransOver;
 
 } // extern "C"
+
+// Whether all that was asked for is done when the present step is. What the others do leaves no trace.
+bool IsAtLastStep(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal);

@@ -33,8 +33,9 @@ struct CFG_SUB_TRANS_CTX {
     void *pvPrivate;
     DMS_MSG **ppstRsp; // where the creator keeps the answer; may be null
     CFG_SUB_TRANS_END pfnEnd;
-    uint32_t uiTimeoutLen; // 0: given up, and its last word is awaited
+    uint32_t uiTimeoutLen;
     CFG_BASE_TIMER *pstTimer;
+    uint32_t uiGivenUp; // why its last word is awaited; 0: it is still wanted
 };
 
 // All that still run, when the component ends: nobody waits for them any more.
