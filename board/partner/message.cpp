@@ -218,7 +218,8 @@ bool IsCancelled(uint32_t partner, const DMS_MSG &order)
 
 void ForgetAnswers(uint32_t partner)
 {
-    std::erase_if(givenAnswers, [&](const GivenAnswer &one) { return one.partner == partner || one.receiver == partner; });
+    std::erase_if(givenAnswers,
+                  [&](const GivenAnswer &one) { return one.partner == partner || one.receiver == partner; });
 }
 
 size_t Writer::Room() const

@@ -511,14 +511,14 @@ void CFG_AppTransQvCfgOptExecFree(void *pvData, CFG_LOCAL_DATA *pstLocal)
         Report(CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal), "SendAppcfgi");
 }
 
-// The station may have taken the operation back while this request was on its way.
-static bool IsWaitingForStart(const CFG_QVCM_CB &stQvcm)
+// The station may have taken the operation back while this request was on its way, and asked for another one.
+static bool IsWaitingForStart(const CFG_QVCM_CB &stQvcm, uint32_t uiIndex)
 {
-    return stQvcm.usOptSubStatus == CFG_QVCM_STEP_STARTED && stQvcm.uiSubTransId != CFG_QVCM_TRANS_NONE &&
-           stQvcm.uiAppTransId == CFG_QVCM_TRANS_NONE;
+    return stQvcm.stEntry.Index == uiIndex && stQvcm.usOptSubStatus == CFG_QVCM_STEP_STARTED &&
+           stQvcm.uiSubTransId != CFG_QVCM_TRANS_NONE && stQvcm.uiAppTransId == CFG_QVCM_TRANS_NONE;
 }
 
-uint32_t CFG_ActionQvCfgOptExecProc(DMS_MSG *pstReq, CMF_ATOM *, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+uint32_t CFG_ActionQvCfgOptExecProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const uint32_t uiLrID = CMF_GetLRID(pstReq), uiVrID = CMF_GetVRID(pstReq);
     uint32_t uiTransNo = 0;
@@ -526,7 +526,10 @@ uint32_t CFG_ActionQvCfgOptExecProc(DMS_MSG *pstReq, CMF_ATOM *, CFG_LOCAL_DATA 
     const CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(uiLrID, uiVrID, pstLocal);
     if (!pstQvcm)
         return Fail(CFG_ERR_PARA_INVALID, "GetQvcmCB");
-    if (!IsWaitingForStart(*pstQvcm))
+    uint32_t uiIndex = 0;
+    if (uint32_t uiRet = ReadRecord(pstAtom, uiIndex))
+        return uiRet;
+    if (!IsWaitingForStart(*pstQvcm, uiIndex))
         return Fail(CFG_ERR_OPERATION_CANCELED, "QvCfgOptExec");
     if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
         return Fail(uiRet, "AllocMsgTransID");

@@ -77,10 +77,22 @@ uint32_t CancelAction(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     CFG_APP_TRANS_CTX *pstTrans = nullptr;
     if (uint32_t uiRet = CFG_GetAppTransMsgByOrgTransId(usSessionId, MsgTransNo(pstMsg), &pstTrans, pstLocal)) {
         CFG_DEBUG("CFG Drop A Cancel Msg, SessionId: %d, TransId:0x%x.", usSessionId, MsgTransNo(pstMsg));
+        if (!CFG_GetAppMsgContext(usSessionId, MsgTransNo(pstMsg), pstLocal))
+            CFG_CreateAppTransMsgContext(pstMsg, usSessionId, MsgTransNo(pstMsg), CFG_APP_TRANS_CANCELLED, &pstTrans,
+                                         pstLocal);
         return uiRet;
     }
     return CFG_AppTransSchduler(pstTrans->usAppSessionId, pstTrans->uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr,
                                 pstLocal);
+}
+
+// Whoever asked for it has given up: nobody wants it any more when it comes.
+bool IsCancelled(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_APP_TRANS_CTX *pstTrans = nullptr;
+    return CFG_GetAppTransMsgByOrgTransId(CMF_GetSessionID(pstReq), MsgTransNo(pstReq), &pstTrans, pstLocal) ==
+               CFG_OK &&
+           pstTrans->usAppTransType == CFG_APP_TRANS_CANCELLED;
 }
 
 // The rest of a message that will be answered by others.
@@ -114,7 +126,9 @@ uint32_t RunAction(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
             *ppstRsp = nullptr;
             return Fail(uiRet, "CMF_GetNextAtom");
         }
-        if (uint32_t uiRet = CFG_DispatchActionAtom(pstReq, pstAtom, pstLocal, ppstRsp)) {
+        if (uint32_t uiRet = IsCancelled(pstReq, pstLocal)
+                                 ? CFG_ERR_OPERATION_CANCELED
+                                 : CFG_DispatchActionAtom(pstReq, pstAtom, pstLocal, ppstRsp)) {
             Fail(uiRet, "DispatchAction");
             return CFG_CreateActionRspMsg(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
         }

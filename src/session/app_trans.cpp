@@ -259,7 +259,8 @@ uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
 {
     CFG_DEBUG("CFG_ParseSubTransFinish uiRetCode 0x%x.", uiRetCode);
     if (uiRetCode && pstCtx->uiGivenUp) {
-        uiRetCode = pstCtx->uiGivenUp;
+        if (uiRetCode != CFG_ERR_MSG_PROC_TIME_OUT) // then nobody knows what has become of it
+            uiRetCode = pstCtx->uiGivenUp;
         ppstRsp = pstCtx->ppstRsp = nullptr;
     }
     const uint16_t usAppSessionId = pstCtx->usAppSessionId;

@@ -16,6 +16,7 @@ enum CFG_APP_TRANS_TYPE : uint16_t {
     CFG_APP_TRANS_CONFIGINIT = 5, // by command script
     CFG_APP_TRANS_CONFIGINITALL = 6,
     CFG_APP_TRANS_VSRELOAD = 7,
+    CFG_APP_TRANS_CANCELLED = 8, // none: what was to begin it has been overtaken by its cancel
 };
 
 enum CFG_APP_TRANS_EVT : uint16_t {

@@ -1,6 +1,7 @@
 // Requests that are given up, by their sender or by the clock, and previews.
 #include <fstream>
 
+#include "board/partner/transfer/transfer.h"
 #include "checkpoint/user_label.h"
 #include "file/inner_transaction.h"
 #include "frame/message/application_message.h"
@@ -93,6 +94,32 @@ TEST_F(Cancels, AnInnerActionThatNobodyAnswersIsNoSuccess)
 {
     Silent commandLine(PLT_TYPE_CLI);
     EXPECT_EQ(Ask(Agent().Ask(Inner(501, ManyPorts())), 3700000).result, CFG_ERR_MSG_PROC_TIME_OUT);
+}
+
+TEST_F(Cancels, AnOrderThatComesBehindItsCancelIsNotCarriedOut)
+{
+    for (const uint32_t partner : {Host().Line().Id(), board::TransferService::IdOn(1)}) {
+        const uint32_t number = Agent().NextTransNo();
+        board::Writer(Agent().Id(), CFG_CFGI_CANCEL, 0, number).Add(CFG_BLOCK_CANCEL).SendTo(partner);
+        board::Writer order(Agent().Id(), CFG_CFGI_ACTION, 0, number);
+        const uint32_t result = Ask(static_cast<board::Asker &>(Agent()).Ask(partner, order.Take())).result;
+        EXPECT_THAT(result, testing::AnyOf(CFG_ERR_CONFIG_CANCEL, CFG_ERR_OPERATION_CANCELED)) << partner;
+    }
+    User user(*this);
+    const CFG_SAVE_REC record{.szFileName = "late.cfg"};
+    for (const bool isCancel : {true, false}) {
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(CFG_APPCFGI_ACTION, Agent().Id(), &made);
+        made->uiTransNoBe = __builtin_bswap32(501);
+        CMF_SetSessionID(made, user.Id());
+        CMF_AddAtom(made, CFG_ATOM_ACTION, CFG_ACTION_SAVE, sizeof record, &record, CFG_SAVE_FIELD_NUM);
+        if (isCancel) {
+            CMF_SetTransType(made, message::Cancel);
+            CMF_SndMsg(PLT_CFG_PID, made);
+        } else {
+            EXPECT_EQ(Ask(Agent().Ask(board::Message(made)), 60000).result, CFG_ERR_OPERATION_CANCELED);
+        }
+    }
 }
 
 TEST_F(Cancels, APreviewComesInPartsAndCanBeGivenUp)

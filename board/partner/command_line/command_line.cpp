@@ -77,14 +77,18 @@ private:
     // ---- Playing text
 
     // One line may take as long as an application needs for it. A line that is never answered must not hold
-    // its sender for ever; with its session it comes to nothing when it still arrives.
+    // its sender for ever.
     void GiveSigns()
     {
-        for (Waiting *one : waiting)
-            if (PLT_NowMs() - one->lastWord >= PATIENCE_MS && PLT_NowMs() - one->lastLine < LONGEST_LINE_MS) {
+        for (Waiting *one : waiting) {
+            const bool isTooLong = PLT_NowMs() - one->lastLine >= LONGEST_LINE_MS;
+            if (isTooLong && one->atLine) // it may still be on its way: without its session it comes to nothing
+                jobs.Start(End(*std::exchange(one->atLine, nullptr)));
+            if (!isTooLong && PLT_NowMs() - one->lastWord >= PATIENCE_MS) {
                 StillWorking(one->request);
                 one->lastWord = PLT_NowMs();
             }
+        }
     }
 
     struct Play {
@@ -118,11 +122,9 @@ private:
                    TransNo(one->request) == TransNo(message);
         });
         if (found == waiting.end())
-            return ExpectCancelled(Id(), message);
-        Waiting &sender = **found;
-        sender.cancelled = true;
-        if (sender.atLine && PLT_NowMs() - sender.lastLine >= LONGEST_LINE_MS)
-            jobs.Start(End(*sender.atLine));
+            ExpectCancelled(Id(), message);
+        else
+            (*found)->cancelled = true;
     }
 
     // Line after line; a line that is refused is a warning, and the next one follows if it may.

@@ -47,10 +47,11 @@ bool StationWatch::Wait(const std::stop_token &stop) const
     constexpr int LOOK_MS = 100;
     if (isOver)
         return true;
-    while (events >= 0 && !stop.stop_requested()) {
+    for (bool isLastLook = false; events >= 0 && !isLastLook;) {
+        isLastLook = stop.stop_requested();
         pollfd ready{.fd = events, .events = POLLIN};
         alignas(inotify_event) char buffer[4096];
-        const ssize_t length = poll(&ready, 1, LOOK_MS) > 0 ? read(events, buffer, sizeof buffer) : 0;
+        const ssize_t length = poll(&ready, 1, isLastLook ? 0 : LOOK_MS) > 0 ? read(events, buffer, sizeof buffer) : 0;
         for (ssize_t at = 0; at < length;) {
             const auto *event = reinterpret_cast<const inotify_event *>(buffer + at);
             if (event->mask & IN_IGNORED)

@@ -6,6 +6,7 @@
 #include "file/configuration_file.h"
 #include "file/leftover.h"
 #include "file/operation/operation_row.h"
+#include "file/operation/operation_step.h"
 #include "file/server/backup_server.h"
 #include "file/startup/vs_startup_copy.h"
 #include "file/temporary_folder.h"
@@ -98,6 +99,11 @@ uint32_t CFG_QVCM_DelTempFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *
         if (uiRet == CFG_OK)
             uiRet = CFG_DeleteFile(szPath, pstLocal);
         CFG_DEBUG("Delete the %s TempFile:%s , Return is: %u \r\n", stFile.szOperation, szPath, uiRet);
+    }
+    for (const char *szName : {"of.cfg", "of.zip", "of.dat", "of.db"}) { // saved, and not sent any more
+        char szPath[CFG_PATH_LEN] = "";
+        if (CFG_MakeRun2NetLocalNamePath(szName, szPath, uiVrID, pstLocal) == CFG_OK)
+            CFG_DeleteFile(szPath, pstLocal);
     }
     CFG_ClearSendCliExecTmpFile(uiLrID, uiVrID, pstLocal);
     return CFG_OK;
