@@ -50,11 +50,12 @@ TEST_F(LostAnswer, LeavesNoResetHalfDone)
 
 TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
 {
-    const auto isToldThatItRuns = [&] {
+    const auto isToldOfIt = [&](bool isThere) {
         const std::vector<std::string> &told = Host().App().Told();
         const auto last = std::find_if(told.rbegin(), told.rend(),
                                        [](const std::string &line) { return line.find("vsmirror 3") != line.npos; });
-        return last != told.rend() && last->find("vsmirror 3 red \"\" 1 ") != last->npos;
+        return isThere ? last != told.rend() && last->find("vsmirror 3 red \"\" 1 ") != last->npos
+                       : last == told.rend() || last->starts_with("delete");
     };
     unsigned lost = 0;
     for (const bool isDeletion : {false, true}) {
@@ -82,7 +83,7 @@ TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
             const bool isThere = Running().find("vscontainer 3") != std::string::npos;
             EXPECT_TRUE(result || isThere != isDeletion);
             EXPECT_EQ(StateOf(RED), isThere ? CFG_VS_RUNNING : CFG_VS_NONE);
-            EXPECT_TRUE(!isThere || isToldThatItRuns());
+            EXPECT_TRUE(isToldOfIt(isThere));
             EXPECT_EQ(user.End(), 0u);
             ASSERT_EQ(StateOf(RED) == CFG_VS_NONE ? 0u : Configure(0, {"undo vscontainer 3"}), 0u);
             Run([] { return StateOf(RED) == CFG_VS_NONE; }, MINUTE_MS);

@@ -188,8 +188,9 @@ private:
     Task<uint32_t> Distribute(Message request)
     {
         const uint16_t session = CMF_GetSessionID(request.get());
-        const uint32_t number = distributed[session] = ++lastNumber;
         std::vector<Change> changes = ChangesOf(session), taken;
+        const uint32_t number = ++lastNumber;
+        distributed[session] = {number, WithoutNewSystems(changes)};
         std::vector<CFG_CFGI_RESULT> failures;
         if (const auto replaced = FindReplacement(changes); replaced != changes.end()) {
             const CFG_CFGI_RESULT failure{CFG_ERR_FILE_IS_EXIST, MergeNumberOf(*replaced, session), 0, 0};
@@ -206,7 +207,7 @@ private:
             const auto end = Together(at, changes.end());
             bool isRefused = false;
             const Reply reply = co_await Deliver({at, end}, *request);
-            if (distributed[session] != number) { // given up meanwhile
+            if (distributed[session].number != number) { // given up meanwhile
                 smoother.Doubt();
                 co_return CFG_ERR_MSG_PROC_TIME_OUT;
             }
@@ -239,18 +240,18 @@ private:
     // A commit has ended behind its effect, and is not in force.
     void Stop(const DMS_MSG &message)
     {
-        if (!distributed.erase(CMF_GetSessionID(&message)))
+        auto stopped = distributed.extract(CMF_GetSessionID(&message));
+        if (!stopped)
             return; // nobody has been told, or all have been told the old values
         if (!views->Fill(Running()).empty())
             jobs.Start(TellToRead());
         smoother.Doubt();
-        jobs.Start(TellVirtualSystems());
+        jobs.Start(TellVirtualSystems(std::move(stopped.mapped().newSystems)));
     }
 
     // The application does not hold them as objects: they are news of the systems' states.
-    Task<uint32_t> TellVirtualSystems()
+    Task<uint32_t> TellVirtualSystems(std::vector<Change> states = {})
     {
-        std::vector<Change> states;
         if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(CFG_CLASS_VS_MIRROR))
             ForEachRow(Running(), *info, [&](model::Row row) {
                 const std::vector<uint8_t> values(row.Values().begin(), row.Values().end());
@@ -262,13 +263,28 @@ private:
         co_return reply.result;
     }
 
+    static void Reverse(Change &change)
+    {
+        std::swap(change.before, change.now);
+        change.operation = change.operation == SET ? SET : change.operation == CREATE ? DELETE : CREATE;
+    }
+
+    // What takes the news of virtual systems that a commit makes back.
+    static std::vector<Change> WithoutNewSystems(std::vector<Change> changes)
+    {
+        std::erase_if(changes, [](const Change &change) {
+            return change.cid != CFG_CLASS_VS_MIRROR || change.operation != CREATE;
+        });
+        std::ranges::for_each(changes, Reverse);
+        return changes;
+    }
+
     Task<uint32_t> TakeBack(std::vector<Change> changes, const DMS_MSG &request)
     {
         uint32_t result = CFG_ERR_ROLLBACK_SUCCESS;
         std::reverse(changes.begin(), changes.end());
         for (Change &change : changes) {
-            std::swap(change.before, change.now);
-            change.operation = change.operation == SET ? SET : change.operation == CREATE ? DELETE : CREATE;
+            Reverse(change);
             Reply reply = co_await Deliver({&change, 1}, request);
             if (ResultOf(reply))
                 result = CFG_ERR_ROLLBACK_FAILED;
@@ -506,8 +522,12 @@ private:
     DatabaseCopier copier{*this};
     const bool followsStore;
     std::shared_ptr<Views> views = Views::OfBoard();
-    std::atomic<bool> isCalled = false;       // Follow
-    std::map<uint16_t, uint32_t> distributed; // by session, the number of its last commit unless that was stopped
+    std::atomic<bool> isCalled = false; // Follow
+    struct Distribution {
+        uint32_t number = 0;
+        std::vector<Change> newSystems; // their deletions
+    };
+    std::map<uint16_t, Distribution> distributed; // by session, that of its last commit unless it was stopped
     uint32_t lastNumber = 0;
     Jobs jobs;
 };
