@@ -586,7 +586,7 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     EXPECT_EQ(RollBack(0, 2), 0u);
     EXPECT_EQ(outcome(), CFG_ROLLBACK_DIFF_LEFT_WARNING);
     EXPECT_THAT(Running(), AllOf(HasSubstr("vssystem 3 name pink"), Not(HasSubstr("name red"))));
-    EXPECT_EQ(RollBack(0, 7), 0u); // the board's own way back
+    EXPECT_EQ(RollBack(0, 6), 0u); // the board's own way back
     EXPECT_EQ(outcome(), CFG_ROLLBACK_OK);
     EXPECT_EQ(Running(), empty);
     EXPECT_FALSE(HasFileWith(folder, "VS_"));
