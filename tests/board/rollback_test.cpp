@@ -204,6 +204,20 @@ TEST_F(RollbackScenario, DifferencesThatStayAreListed)
     ExpectNothingLeft(user);
 }
 
+TEST_F(RollbackScenario, WhatAnApplicationRefusesKeepsNothingElseBack)
+{
+    User user(*this);
+    std::ofstream(Real("home/fast.cfg")) << "port port0 mtu 1600\r\nport port1 mtu 9000 speed 500000\r\n"
+                                         << "port port2 speed 600000\r\nport port3\r\n";
+    EXPECT_EQ(Rollback(user, {.file = "fast.cfg"}), 0u);
+    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_DIFF_LEFT_WARNING);
+    EXPECT_EQ(Running(), "port port0 mtu 1600\nport port1 mtu 9000\nport port3\n");
+    std::ifstream result(File(CFG_ROLLBACK_RESULT_FILE));
+    const std::string text{std::istreambuf_iterator<char>(result), {}};
+    EXPECT_THAT(text, HasSubstr("port port2 speed 600000: an application has refused it"));
+    ExpectNothingLeft(user);
+}
+
 // A partner that falls silent in the midst of it.
 struct Silence {
     uint16_t state;

@@ -31,6 +31,7 @@ constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
 constexpr uint64_t PATIENCE_MS = 5000; // the longest silence towards those who wait; who has given up waits for 10 s
 constexpr uint64_t LONGEST_LINE_MS = 3600000;
 constexpr uint32_t CONNECT_MS = 500;
+constexpr size_t MOST_REFUSED = 10; // lines of a text, which is played anew without each of them
 
 enum Outcome : uint32_t { GOOD = 0, WARNINGS = 1, FAILED = 2 };
 
@@ -178,6 +179,7 @@ private:
             sender.emplace(*this, *request);
         Play play;
         Session session(*this);
+        std::erase(text, '\r'); // warnings repeat lines
         description.user = "_cli_";
         play.result = co_await session.Open(description);
         if (play.result)
@@ -185,17 +187,10 @@ private:
         bool oneStage = description.kind == SESSION_BUILDRUN;
         Reply reply = co_await session.Begin(oneStage);
         play.result = reply.result;
-        if (!play.result)
+        if (!play.result && oneStage)
             play = co_await PlayText(session, std::move(text), sender);
-        if (!play.result && !oneStage && sender && sender->cancelled)
-            play.result = CFG_ERR_CONFIG_CANCEL;
-        if (!play.result && !oneStage) {
-            Question commit = session.Commit();
-            if (request)
-                commit.OnProgress([&] { StillWorking(sender->request); });
-            reply = co_await commit;
-            play.result = reply.result;
-        }
+        else if (!play.result)
+            play = co_await PlayAndCommit(session, std::move(text), sender);
         co_await session.EndTransaction();
         // The component lets an initialisation's session go only when that is over.
         if (description.kind == CFG_SSN_KIND_CONFIGINIT)
@@ -203,6 +198,43 @@ private:
         else
             co_await session.End();
         co_return play;
+    }
+
+    // What an application refuses is a warning, too, and the others take effect without it.
+    Task<Play> PlayAndCommit(Session &session, std::string text, std::optional<Waiting> &sender)
+    {
+        std::vector<std::string> refused;
+        for (;;) {
+            Play play = co_await PlayText(session, text, sender);
+            if (!play.result && sender && sender->cancelled)
+                play.result = CFG_ERR_CONFIG_CANCEL;
+            if (play.result)
+                co_return play;
+            Question commit = session.Commit();
+            if (sender)
+                commit.OnProgress([&] { StillWorking(sender->request); });
+            Reply reply = co_await commit;
+            play.result = reply.result;
+            const std::vector<std::string> failed = session.FailedLines(reply);
+            if (reply.result != CFG_ERR_ROLLBACK_SUCCESS || refused.size() >= MOST_REFUSED || !Remove(failed, text)) {
+                for (const std::string &line : refused)
+                    play.warnings.push_back(model::WithoutSecrets(line) + ": an application has refused it");
+                co_return play;
+            }
+            refused.insert(refused.end(), failed.begin(), failed.end());
+            reply = co_await session.Discard();
+        }
+    }
+
+    static bool Remove(const std::vector<std::string> &lines, std::string &text)
+    {
+        const size_t before = text.size();
+        text.insert(0, "\n");
+        for (const std::string &line : lines)
+            if (const size_t at = text.find("\n" + line + "\n"); at != text.npos)
+                text.erase(at, line.size() + 1);
+        text.erase(0, 1);
+        return text.size() != before;
     }
 
     static Task<uint32_t> End(Session session) { co_return co_await session.End(); }
