@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "debug/registration.h"
+#include "file/save/save_completion.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
@@ -19,6 +20,7 @@
 #include "ha/role/self_failure.h"
 #include "ha/role/start_work.h"
 #include "query/application/data_request.h"
+#include "query/dispatch.h"
 #include "query/inner/inner_maintenance.h"
 #include "rdm/partner.h"
 #include "restore/replay/auto_execution.h"
@@ -335,6 +337,8 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DbmsCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
 {
+    if (pstLocal->DbmsState >= CFG_PARTNER_CONNECTED)
+        EndSavesLostWithDbms(pstLocal);
     return NoteConnected(pstLocal->DbmsState, "[CFG_FSM]Dbms is already cocket connnected.", DBMS_CONNECTED);
 }
 
@@ -364,6 +368,7 @@ uint32_t CFG_EcmCocketConnectProc(uint32_t uiPeerCid, uint16_t, CFG_LOCAL_DATA *
     CFG_SetEcmState(uiPeerCid, CFG_ECM_CONNECTED, pstLocal);
     if (bNew) {
         EndActionsLostWithEcm(uiPeerCid, pstLocal);
+        ForgetCancelsOf(uiPeerCid, pstLocal);
         AskNewPartner(uiPeerCid, pstLocal);
     }
     if (uiPeerCid == CFG_GetComponetIDByLoc(CFG_COMP_TYPE_ECM, 1)) {

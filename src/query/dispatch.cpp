@@ -11,6 +11,7 @@
 #include "debug/query/relayed_answer.h"
 #include "file/save/save_completion.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/queue/app_context.h"
@@ -238,6 +239,13 @@ uint32_t CFG_DispatchAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *ps
 }
 
 // --- Actions --------------------------------------------------------------------------------------
+
+void ForgetCancelsOf(uint32_t uiSender, CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_APP_TRANS_CTX &stTrans : ListOf<CFG_APP_TRANS_CTX>(pstLocal->stAppTransList))
+        if (stTrans.usAppTransType == CFG_APP_TRANS_CANCELLED && CFG_CommMsgSendIdGet(stTrans.pstReq) == uiSender)
+            CFG_DestoryAppTransMsgContext(&stTrans, CFG_OK, pstLocal);
+}
 
 uint32_t CFG_ActionMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {

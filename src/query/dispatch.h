@@ -13,6 +13,9 @@ struct CFG_APP_TRANS_CTX;
 
 typedef CFG_KEY_ROW<CFG_ATOM_HANDLER> CFG_ATOM_HANDLER_ROW;
 
+// An action that comes behind its cancel is refused. Whoever has begun anew uses the old numbers again, for others.
+void ForgetCancelsOf(uint32_t uiSender, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // Message types 0, 2 and 3.

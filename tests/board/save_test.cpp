@@ -4,6 +4,7 @@
 
 #include "file/save/save_admission.h"
 #include "file/save/save_completion.h"
+#include "platform/depository/configuration_file.h"
 #include "platform/system/archive.h"
 #include "query/action.h"
 #include "session/lock/startup_lock.h"
@@ -103,11 +104,13 @@ TEST_F(SaveScenario, ASaveEndsWithItsSession)
     EXPECT_EQ(Save(other, "mine.dat"), 0u);
 }
 
-// However far it has come: either there is a new file, and the answer says so, or neither.
-TEST_F(SaveScenario, ASaveWhoseSessionEndsTellsTheTruth)
+// However far it has come, when the session ends or the DBMS begins anew: either there is a new file, and the answer
+// says so, or neither.
+TEST_F(SaveScenario, ASaveThatIsCutShortTellsTheTruth)
 {
     User other(*this);
-    for (const char *name : {"mine.cfg", "mine.dat"}) {
+    for (const auto &[name, isOfDbms] :
+         {std::pair("mine.cfg", false), {"mine.dat", false}, {"mine.cfg", true}, {"mine.dat", true}}) {
         bool isSaved = false, wasSaved = false;
         for (unsigned steps = 0; !wasSaved && steps < 100; ++steps) {
             User user(*this);
@@ -119,10 +122,19 @@ TEST_F(SaveScenario, ASaveWhoseSessionEndsTellsTheTruth)
             for (unsigned step = 0; step < steps && !save.Done(); ++step)
                 PLT_Step();
             wasSaved = save.Done();
-            EXPECT_EQ(user.End(), 0u);
+            if (isOfDbms)
+                Host().RestartPartner(PLT_TYPE_DBMS);
+            else
+                EXPECT_EQ(user.End(), 0u);
             const uint32_t result = Wait(std::move(save), ENOUGH_MS).result;
             isSaved = std::filesystem::exists(Real("home/" + std::string(name)));
             EXPECT_EQ(result, isSaved ? CFG_OK : CFG_ERR_SAVE_FAILED) << name << " after " << steps;
+            uint32_t isSaving = 0;
+            DEP_GetDoingSaveOpFlag(0, 0, &isSaving);
+            EXPECT_EQ(isSaving, 0u) << "later commits would not be saved";
+            if (isOfDbms) {
+                EXPECT_EQ(user.End(), 0u);
+            }
         }
         EXPECT_TRUE(isSaved);
         EXPECT_EQ(Save(other, name), 0u);

@@ -122,6 +122,23 @@ TEST_F(Cancels, AnOrderThatComesBehindItsCancelIsNotCarriedOut)
     }
 }
 
+TEST_F(Cancels, AnEcmThatBeginsAnewHasItsFirstOrdersCarriedOut)
+{
+    User user(*this);
+    const auto check = [&] { return user.Session().Perform(CFG_ACTION_CHECK_MINI_STARTUP); };
+    const uint32_t usual = Ask(check()).result;
+    for (const bool isCancelled : {true, false}) {
+        Host().RestartPartner(PLT_TYPE_ECM);
+        Run([] { return false; }, 1000);
+        const uint32_t before = Agent().NextTransNo();
+        auto question = check();
+        auto action = Later(question);
+        if (isCancelled)
+            user.Session().Cancel(before + 1);
+        EXPECT_EQ(Wait(std::move(action), 1000).result, usual);
+    }
+}
+
 TEST_F(Cancels, APreviewComesInPartsAndCanBeGivenUp)
 {
     User user(*this);

@@ -17,7 +17,7 @@ std::vector<CFG_SAVE_BLOCK> FilesOf(const DMS_MSG &request);
 class Saves
 {
 public:
-    explicit Saves(uint32_t dbms) : dbms(dbms) {}
+    explicit Saves(uint32_t dbms) : dbms(dbms) { Begin(); }
 
     void Add(const DMS_MSG &request);
     // The component's middle request for the save whose turn it is.

@@ -455,16 +455,19 @@ uint32_t CFG_SaveMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LO
     return Answer(pstContext->pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
 }
 
-void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+namespace
+{
+
+template <class Match> void EndSaves(Match IsMeant, CFG_LOCAL_DATA *pstLocal)
 {
     for (uint16_t i = 0; pstLocal && pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
         if (pstLocal->pstWaitQueue[i].usIsFree)
             continue;
         for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList)) {
             const CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext);
-            if (!pstSave || pstSave->uiSessionId != usSessionId)
+            if (!pstSave || !IsMeant(*pstSave))
                 continue;
-            Note("SaveWithoutSession", usSessionId);
+            Note("SaveWithoutAnswer", pstSave->uiSessionId);
             if (IsSaveOnThread(pstSave, pstLocal)) { // its files are being put in place, or are there
                 FinishSaveOnThread(pstLocal);
                 continue;
@@ -474,6 +477,18 @@ void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
             CFG_DeleteMsgFromQueueByContext(i, &stContext, pstLocal);
         }
     }
+}
+
+} // namespace
+
+void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    EndSaves([=](const CFG_SAVE_CONTEXT &stSave) { return stSave.uiSessionId == usSessionId; }, pstLocal);
+}
+
+void EndSavesLostWithDbms(CFG_LOCAL_DATA *pstLocal)
+{
+    EndSaves([](const CFG_SAVE_CONTEXT &) { return true; }, pstLocal);
 }
 
 void LeaveOutOfSaves(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
