@@ -130,7 +130,8 @@ void Application::Update(const DMS_MSG &message)
     if (result == CFG_ERR_COMMIT_APP_FAILED) {
         const uint16_t session = CMF_GetSessionID(&message);
         const std::string why = TooFast(atom);
-        CMF_Diag(Id(), result, "The application refuses a change of %s: %s.", UserOf(session).c_str(), why.c_str());
+        const std::string what = session ? "a change of " + UserOf(session) : "what is in force"; // at a start
+        CMF_Diag(Id(), result, "The application refuses %s: %s.", what.c_str(), why.c_str());
         TellTerminal(session, why);
     }
     if (!secondsLeft || slowAnswer || !(slowRequest = Copy(message)))
