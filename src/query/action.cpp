@@ -6,10 +6,10 @@
 #include "backup/tell_standby.h"
 #include "debug/alarm/alarm_action.h"
 #include "file/configuration_file.h"
+#include "file/operation/operation_row.h"
 #include "file/operation/operation_run.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/integrity.h"
-#include "file/startup/startup_action.h"
 #include "frame/entry/download_save.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
@@ -498,11 +498,10 @@ uint32_t CFG_OnActionSetChgInfoTime(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 // --- File operations of the management station ------------------------------------------------------
 
-// pvData: the queued request of a station that has cancelled the operation, or null.
-void CFG_AppTransQvCfgOptExecFree(void *pvData, CFG_LOCAL_DATA *pstLocal)
+void CFG_AppTransQvCfgOptExecFree(void *pvNumbers, CFG_LOCAL_DATA *pstLocal)
 {
-    auto *pstWaiting = static_cast<CFG_WAIT_MSG_BUF *>(pvData);
-    if (!pstWaiting || !IsStillQueued(pstWaiting, pstLocal))
+    CFG_WAIT_MSG_BUF *pstWaiting = WaitingCancel(reinterpret_cast<uintptr_t>(pvNumbers), pstLocal);
+    if (!pstWaiting)
         return;
     const Msg cancel(CFG_CopyRelMsg(pstWaiting->pMsg));
     CFG_DeleteMsgFromQueueByContext(pstWaiting->stWaitPara.usQueueID, pstWaiting, pstLocal);

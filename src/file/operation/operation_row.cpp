@@ -8,7 +8,6 @@
 #include "file/operation/operation_run.h"
 #include "file/save/save_prohibition.h"
 #include "file/server/backup_server.h"
-#include "file/startup/startup_action.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
@@ -114,7 +113,7 @@ uint32_t WaitForEnd(DMS_MSG *pstCancel, const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DAT
     CFG_APP_TRANS_CTX *pstTrans = nullptr;
     if (uint32_t uiRet = CFG_GetAppTransMsgContext(stQvcm.usAppSessionId, stQvcm.uiAppTransId, &pstTrans, pstLocal))
         return Fail(uiRet, "GetAppTrans");
-    if (IsStillQueued(reinterpret_cast<CFG_WAIT_MSG_BUF *>(pstTrans->ullUserData), pstLocal))
+    if (WaitingCancel(pstTrans->ullUserData, pstLocal))
         return CFG_ERR_SYSTEM_BUSY; // another one waits for it
     uint16_t usQueueId = CFG_QUEUE_NONE;
     CFG_WAIT_MSG_BUF *pstWaiting = nullptr;
@@ -122,7 +121,7 @@ uint32_t WaitForEnd(DMS_MSG *pstCancel, const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DAT
         return Fail(uiRet, "GetAppQueueID");
     if (uint32_t uiRet = CFG_InsertAppMsg2Queue(pstCancel, pstLocal, usQueueId, WAIT_MS, 0, &pstWaiting))
         return Fail(uiRet, "InsertAppMsg");
-    pstTrans->ullUserData = reinterpret_cast<uintptr_t>(pstWaiting);
+    pstTrans->ullUserData = uint64_t{pstWaiting->usSessionId} << 32 | pstWaiting->uiTransNo;
     DMS_MsgFree(std::exchange(*ppstRsp, nullptr));
     return CFG_OK;
 }
@@ -149,6 +148,13 @@ uint32_t SetOption(const char *szFormat, uint32_t uiValue, uint32_t uiMost)
 }
 
 } // namespace
+
+CFG_WAIT_MSG_BUF *WaitingCancel(uint64_t ullNumbers, CFG_LOCAL_DATA *pstLocal)
+{
+    return ullNumbers ? CFG_GetAppMsgContextDetached(static_cast<uint16_t>(ullNumbers >> 32),
+                                                     static_cast<uint32_t>(ullNumbers), pstLocal->uiLrID, 0, pstLocal)
+                      : nullptr;
+}
 
 // ---- The block and its row -----------------------------------------------------------------------
 

@@ -43,6 +43,10 @@ inline constexpr uint32_t CFG_QVCM_DESTROYED_BY_COMPONENT = 1;
 inline constexpr uint32_t CFG_QVCM_MAX_PORT = 65535;
 inline constexpr uint32_t CFG_QVCM_BROADCAST = 0xFFFFFFFF; // no server has this address
 
+// The queued request of a station that has cancelled an operation, and hears of its end. The operation's transaction
+// keeps the numbers, 0 without one. Null: nobody waits any more.
+CFG_WAIT_MSG_BUF *WaitingCancel(uint64_t ullNumbers, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // Functions of the operations' state machines (CFG_FSM_ROW). pvQvcm: the CFG_QVCM_CB; pvArg: the
