@@ -10,7 +10,9 @@
 #include "commit/pre_commit.h"
 #include "commit/trial/testrun.h"
 #include "frame/entry/component_machine.h"
+#include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/information_code.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -184,6 +186,19 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
     }
     GoOnWithTrials(pstLocal);
     return CFG_OK;
+}
+
+void EndCommitsLostWith(uint32_t uiStates, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_GetWaitQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId) || CFG_IsNullQueue(usQueueId, pstLocal))
+        return;
+    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
+        const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stContext.usSessionId);
+        if (stContext.pfnDestroy == CFG_DeleteCommitContext && pstSession &&
+            CFG_SsnStateIsOneOf(pstSession->usState, uiStates))
+            CFG_MsgWaitTimeout(&stContext.stTimerPara, pstLocal);
+    }
 }
 
 uint32_t CFG_SystemBusyProc(uint16_t usSessionId, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal)

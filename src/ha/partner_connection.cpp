@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "commit/commit_timeout.h"
 #include "debug/registration.h"
 #include "file/save/save_completion.h"
 #include "frame/entry/component_machine.h"
@@ -337,8 +338,10 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DbmsCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->DbmsState >= CFG_PARTNER_CONNECTED)
+    if (pstLocal->DbmsState >= CFG_PARTNER_CONNECTED) {
         EndSavesLostWithDbms(pstLocal);
+        EndCommitsLostWith(CFG_COMMITS_AT_DBMS, pstLocal);
+    }
     return NoteConnected(pstLocal->DbmsState, "[CFG_FSM]Dbms is already cocket connnected.", DBMS_CONNECTED);
 }
 
@@ -346,6 +349,7 @@ uint32_t CFG_AdmCocketConnectProc(uint32_t uiAdmCid, uint16_t, CFG_LOCAL_DATA *p
 {
     if (pstLocal->AdmState >= CFG_PARTNER_CONNECTED) {
         EndRequestsAtAdm(uiAdmCid, pstLocal);
+        EndCommitsLostWith(CFG_COMMITS_AT_ADM, pstLocal);
         AskNewPartner(uiAdmCid, pstLocal);
     }
     return NoteConnected(pstLocal->AdmState, "[CFG_FSM]Adm is already cocket connnected.", ADM_CONNECTED);
@@ -369,6 +373,7 @@ uint32_t CFG_EcmCocketConnectProc(uint32_t uiPeerCid, uint16_t, CFG_LOCAL_DATA *
     if (bNew) {
         EndActionsLostWithEcm(uiPeerCid, pstLocal);
         ForgetCancelsOf(uiPeerCid, pstLocal);
+        EndCommitsLostWith(CFG_COMMITS_AT_ECM, pstLocal);
         AskNewPartner(uiPeerCid, pstLocal);
     }
     if (uiPeerCid == CFG_GetComponetIDByLoc(CFG_COMP_TYPE_ECM, 1)) {

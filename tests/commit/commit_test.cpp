@@ -154,6 +154,37 @@ TEST_F(CommitScenario, EachSessionTakesTheStagesThatItAskedFor)
 }
 
 // The numbers of the checkpoints that are listed, from the oldest on, all of them with their files.
+// Its work is lost with it, at whatever moment: the answer is true, and comes before half an hour is over.
+TEST_F(CommitScenario, APartnerThatBeginsAnewKeepsNobodyWaiting)
+{
+    for (const bool oneStage : {false, true})
+        for (const uint32_t partner : {PLT_TYPE_DBMS, PLT_TYPE_ADM, PLT_TYPE_ECM}) {
+            bool wasDone = false;
+            for (unsigned steps = 0; !wasDone; ++steps) {
+                const std::string port =
+                    "port p" + std::to_string(partner) + "x" + std::to_string(steps) + "x" + std::to_string(oneStage);
+                SCOPED_TRACE(port);
+                User user(*this, oneStage), next(*this);
+                const auto commit = [](User &user, std::string line, bool oneStage) -> board::Task<uint32_t> {
+                    board::Reply reply = co_await user.Session().Edit(std::move(line));
+                    if (!oneStage && !reply.result)
+                        reply = co_await user.Session().Commit();
+                    co_return reply.result;
+                };
+                board::Task<uint32_t> work = commit(user, port, oneStage);
+                for (unsigned step = 0; step < steps && !work.Done(); ++step)
+                    PLT_Step();
+                wasDone = work.Done();
+                Host().RestartPartner(partner);
+                const uint32_t result = Wait(std::move(work), 10000);
+                EXPECT_EQ(Running().find(port + "\n") != std::string::npos, result == CFG_OK) << result;
+                EXPECT_EQ(next.Edit("port port1 mtu " + std::to_string(1000 + steps)), 0u);
+                EXPECT_EQ(next.Commit(), 0u);
+                EXPECT_EQ(user.End() | next.End(), 0u);
+            }
+        }
+}
+
 class CheckpointScenario : public CommitScenario
 {
 protected:
