@@ -153,7 +153,6 @@ TEST_F(CommitScenario, EachSessionTakesTheStagesThatItAskedFor)
     }
 }
 
-// The numbers of the checkpoints that are listed, from the oldest on, all of them with their files.
 // Its work is lost with it, at whatever moment: the answer is true, and comes before half an hour is over.
 TEST_F(CommitScenario, APartnerThatBeginsAnewKeepsNobodyWaiting)
 {
@@ -185,6 +184,7 @@ TEST_F(CommitScenario, APartnerThatBeginsAnewKeepsNobodyWaiting)
         }
 }
 
+// The numbers of the checkpoints that are listed, from the oldest on, all of them with their files.
 class CheckpointScenario : public CommitScenario
 {
 protected:

@@ -270,13 +270,13 @@ private:
     }
 
     // What takes the news of virtual systems that a commit makes back.
-    static std::vector<Change> WithoutNewSystems(std::vector<Change> changes)
+    static std::vector<Change> WithoutNewSystems(const std::vector<Change> &changes)
     {
-        std::erase_if(changes, [](const Change &change) {
-            return change.cid != CFG_CLASS_VS_MIRROR || change.operation != CREATE;
-        });
-        std::ranges::for_each(changes, Reverse);
-        return changes;
+        std::vector<Change> back;
+        for (const Change &change : changes)
+            if (change.cid == CFG_CLASS_VS_MIRROR && change.operation == CREATE)
+                Reverse(back.emplace_back(change));
+        return back;
     }
 
     Task<uint32_t> TakeBack(std::vector<Change> changes, const DMS_MSG &request)
