@@ -49,6 +49,26 @@ void Asker::ForgetLast(Questions::iterator number)
         questions.erase(number);
 }
 
+bool Asker::EndQuestionsTo(uint32_t receiver)
+{
+    std::vector<std::pair<uint32_t, Question *>> open;
+    for (const auto &[number, asked] : questions)
+        for (Question *question : asked)
+            if (question && question->receiver == receiver)
+                open.emplace_back(number, question);
+    for (const auto &[number, question] : open) {
+        const auto found = questions.find(number); // what goes on may have given others up
+        if (found == questions.end() || !std::erase(found->second, question))
+            continue;
+        if (found->second.empty())
+            questions.erase(found);
+        question->transNo = 0;
+        question->reply.result = PLT_ERR_NO_RECEIVER;
+        question->next.resume();
+    }
+    return !open.empty();
+}
+
 void Asker::Handle(const DMS_MSG &message)
 {
     auto found = questions.find(TransNo(message));

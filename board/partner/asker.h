@@ -1,5 +1,6 @@
 // A partner that asks others and waits for their answers, as steps of a task (task.h).
 #pragma once
+#include <atomic>
 #include <functional>
 #include <map>
 #include <vector>
@@ -63,6 +64,8 @@ public:
     uint32_t NextTransNo();
 
 protected:
+    // The receiver has begun anew, and knows nothing of what he was asked before. False: nothing was open.
+    bool EndQuestionsTo(uint32_t receiver);
     void Handle(const DMS_MSG &message) final;
     // What is no answer to a question of this partner.
     virtual void HandleRequest(const DMS_MSG &message) = 0;
@@ -75,7 +78,8 @@ private:
     using Questions = std::map<uint32_t, std::vector<Question *>>;
     void ForgetLast(Questions::iterator number);
 
-    uint16_t lastTrans = 0;
+    // One that begins anew goes on counting: its first request is none that is known already.
+    static inline std::atomic<uint16_t> lastTrans = 0;
     Questions questions;
 };
 

@@ -89,7 +89,7 @@ bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel);
 // A cancel that finds no order may have overtaken it: then the order is not carried out when it comes.
 void ExpectCancelled(uint32_t partner, const DMS_MSG &cancel);
 bool IsCancelled(uint32_t partner, const DMS_MSG &order);
-// A partner that begins anew knows of none, and its own requests have the old numbers again.
+// A partner that begins anew knows of none.
 void ForgetAnswers(uint32_t partner);
 
 } // namespace board

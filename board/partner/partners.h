@@ -25,7 +25,7 @@ std::unique_ptr<Partner> MakeAdm(uint32_t board = 0);
 class Application : public Asker
 {
 public:
-    Application() : Asker(PLT_TYPE_APPCFG) {}
+    Application();
     ~Application() override;
     // What it has been told since it started, oldest first: "create port port2 9000 uplink 0",
     // with the values of all fields.

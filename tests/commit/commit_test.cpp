@@ -157,7 +157,7 @@ TEST_F(CommitScenario, EachSessionTakesTheStagesThatItAskedFor)
 TEST_F(CommitScenario, APartnerThatBeginsAnewKeepsNobodyWaiting)
 {
     for (const bool oneStage : {false, true})
-        for (const uint32_t partner : {PLT_TYPE_DBMS, PLT_TYPE_ADM, PLT_TYPE_ECM}) {
+        for (const uint32_t partner : {PLT_TYPE_DBMS, PLT_TYPE_ADM, PLT_TYPE_ECM, PLT_TYPE_APPCFG}) {
             bool wasDone = false;
             for (unsigned steps = 0; !wasDone; ++steps) {
                 const std::string port =
@@ -174,7 +174,7 @@ TEST_F(CommitScenario, APartnerThatBeginsAnewKeepsNobodyWaiting)
                 for (unsigned step = 0; step < steps && !work.Done(); ++step)
                     PLT_Step();
                 wasDone = work.Done();
-                Host().RestartPartner(partner);
+                partner == PLT_TYPE_APPCFG ? Host().RestartApplication() : Host().RestartPartner(partner);
                 const uint32_t result = Wait(std::move(work), 10000);
                 EXPECT_EQ(Running().find(port + "\n") != std::string::npos, result == CFG_OK) << result;
                 EXPECT_EQ(next.Edit("port port1 mtu " + std::to_string(1000 + steps)), 0u);

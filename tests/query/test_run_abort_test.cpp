@@ -61,6 +61,22 @@ TEST_F(ExpiredTrial, WaitsUntilAnApplicationHasItsData)
     ExpectOver();
 }
 
+TEST_F(ExpiredTrial, WaitsNoLongerForAnApplicationThatHasDiedMeanwhile)
+{
+    User owner(*this);
+    ASSERT_EQ(owner.Edit("fabric 1 delay 200"), 0u);
+    ASSERT_EQ(Ask(owner.Session().Commit(), 5 * MINUTE_MS).result, 0u);
+    Begin(owner);
+    {
+        auto objects = Host().App().FetchObjects();
+        Run([] { return false; }, 10000);
+    }
+    Host().RestartApplication();
+    EXPECT_TRUE(IsTakenBackWithin(5 * MINUTE_MS)); // it is back, and gets its data first
+    EXPECT_EQ(Wait(Host().App().CheckCode()), 0u);
+    ExpectOver();
+}
+
 TEST_F(ExpiredTrial, OutlastsAnApplicationThatNeverTakesItsData)
 {
     User owner(*this);

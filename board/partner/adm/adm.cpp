@@ -172,6 +172,7 @@ private:
             {CFG_CFGI_SMOOTH, &Adm::Smooth},        {CFG_CFGI_LOC_VERIFY, &Adm::Verified},
             {CFG_CFGI_ISSU, &Adm::Agree},           {CFG_CFGI_ACTION, &Adm::CopyFiles},
             {CFG_CFGI_SAVE, &Adm::TakeFiles},       {CFG_CFGI_STOP_COMMIT, &Adm::Stop},
+            {APP_BEGUN, &Adm::GoOnWithout},
         };
         Serve(TABLE, message);
     }
@@ -423,6 +424,13 @@ private:
     }
 
     // ---- Applications that start
+
+    // The one before it has died, perhaps of what it was told.
+    void GoOnWithout(const DMS_MSG &message)
+    {
+        if (EndQuestionsTo(DMS_MsgSendCidGet(&message)))
+            smoother.CallApplication();
+    }
 
     void Provide(const DMS_MSG &message) { jobs.Start(TellAll(Copy(message))); }
 

@@ -43,6 +43,11 @@ std::string TooFast(const CMF_ATOM *atom)
 
 } // namespace
 
+Application::Application() : Asker(PLT_TYPE_APPCFG)
+{
+    Writer(Id(), APP_BEGUN, 0, 0).SendTo(PLT_MakeCid(PLT_TYPE_ADM, 0, 1));
+}
+
 Application::~Application()
 {
     if (timer)

@@ -14,7 +14,7 @@
 namespace board
 {
 
-// Messages from the ADM to an application, beside its updates. Each has one block with a code.
+// Messages between the ADM and an application, beside its updates. Those to the application have one block with a code.
 enum SmoothingStep : uint8_t {
     APP_COMPARE = 200, // with the sum of the objects that it should hold; answered with 0 or APP_DIFFERS, or
                        // CFG_ERR_SYSTEM_BUSY by one that is still being told of them
@@ -22,6 +22,7 @@ enum SmoothingStep : uint8_t {
     APP_RENEWED = 202, // what was not among them goes; then as APP_COMPARE
     APP_CODE = 203,    // the location's number; not answered
     APP_FETCH = 204,   // the board has started or taken over: ask for your objects; not answered
+    APP_BEGUN = 205,   // from an application that begins; not answered
 };
 inline constexpr uint16_t APP_CODE_BLOCK = 1;
 inline constexpr uint32_t APP_DIFFERS = 1;
