@@ -12,7 +12,6 @@
 #include "frame/entry/component_machine.h"
 #include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
-#include "frame/list.h"
 #include "frame/message/information_code.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -190,15 +189,12 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
 
 void EndCommitsLostWith(uint32_t uiStates, CFG_LOCAL_DATA *pstLocal)
 {
-    uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (CFG_GetWaitQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId) || CFG_IsNullQueue(usQueueId, pstLocal))
-        return;
-    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
-        const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stContext.usSessionId);
-        if (stContext.pfnDestroy == CFG_DeleteCommitContext && pstSession &&
-            CFG_SsnStateIsOneOf(pstSession->usState, uiStates))
-            CFG_MsgWaitTimeout(&stContext.stTimerPara, pstLocal);
-    }
+    ForEachCommit(
+        [&](CFG_WAIT_MSG_BUF &stCommit, const CFG_SESSION_CB &stSession) {
+            if (CFG_SsnStateIsOneOf(stSession.usState, uiStates))
+                CFG_MsgWaitTimeout(&stCommit.stTimerPara, pstLocal);
+        },
+        pstLocal);
 }
 
 uint32_t CFG_SystemBusyProc(uint16_t usSessionId, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal)

@@ -30,6 +30,7 @@
 #include "session/candidate.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -346,6 +347,11 @@ uint32_t CFG_TestRun_ConfirmTrial(uint16_t usSessionId, const CFG_COMMIT_PARA *p
 
 uint32_t CFG_Testrun_BeginCheckCond(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (DEP_VsStateGet(stVrCb.uiLrID, stVrCb.uiVrID) == CFG_VS_RESETTING) { // its commit is still to come
+            CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_ROLLBACK_RESET);
+            return CFG_ERR_SYSTEM_BUSY;
+        }
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     const CFG_TESTRUN_HANDLE *pstOfAll = CFG_GetVsTestrunHandle(0, pstLocal);
     if (!pstLocal->uiVsMode || !pstSession || !pstOfAll || pstOfAll->enTestrunState == CFG_TESTRUN_IDLE ||
@@ -584,6 +590,11 @@ bool IsTrialElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     ForEachTrial(pstLocal, [&](const CFG_TESTRUN_HANDLE &stHandle) {
         bFound |= stHandle.enTestrunState != CFG_TESTRUN_IDLE && stHandle.Vs != uiVrID;
     });
+    ForEachCommit(
+        [&](const CFG_WAIT_MSG_BUF &stCommit, const CFG_SESSION_CB &stSession) {
+            bFound |= IsTrial(CommitContext(&stCommit)) && stSession.uiVrId != uiVrID;
+        },
+        pstLocal);
     return bFound;
 }
 
