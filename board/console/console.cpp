@@ -711,8 +711,11 @@ Task<uint32_t> Console::Save(std::string text)
         reply = co_await session.SaveAll(name);
     else
         reply = co_await session.Save(name);
-    if (!reply.result && name != NextStartupFile(VsOf(session.Id())))
+    if (!reply.result && name != NextStartupFile(VsOf(session.Id()))) {
         reply = co_await session.SetStartup(name, true);
+        if (reply.result)
+            Print("%s is saved, but not chosen for the next start:\n", name.c_str());
+    }
     co_return co_await Show(reply);
 }
 
