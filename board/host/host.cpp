@@ -201,6 +201,8 @@ void Host::RestartApplication()
 
 void Host::RestartPartner(uint32_t type)
 {
+    if (type == PLT_TYPE_APPCFG)
+        RestartApplication();
     for (std::unique_ptr<Partner> &partner : partners) {
         if (partner->Id() != PLT_MakeCid(type, 0, 1))
             continue;

@@ -42,7 +42,7 @@ public:
     Application &App() { return *application; }
     // It comes back without its objects.
     void RestartApplication();
-    // The first ECM, the DBMS or the ADM ends and begins anew, while the component goes on.
+    // The first ECM, the DBMS, the ADM or the application ends and begins anew, while the component goes on.
     void RestartPartner(uint32_t type);
     // The command line, for sessions of somebody who sits there.
     Agent &Line() { return *commandLine; }

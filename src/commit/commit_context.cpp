@@ -11,7 +11,6 @@
 #include "file/save/own_save.h"
 #include "file/save/save.h"
 #include "frame/failure.h"
-#include "frame/list.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
@@ -313,16 +312,4 @@ uint32_t CFG_DeleteResForPrepareCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pst
         return CFG_OK;
     CFG_DEBUG("OnePhase: Delete CDB For commit immediate!\r\n");
     return DropCandidate(usSessionId, pstLocal);
-}
-
-void ForEachCommit(const std::function<void(CFG_WAIT_MSG_BUF &, const CFG_SESSION_CB &)> &action,
-                   CFG_LOCAL_DATA *pstLocal)
-{
-    uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (CFG_GetWaitQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId) || CFG_IsNullQueue(usQueueId, pstLocal))
-        return;
-    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
-        if (const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stContext.usSessionId);
-            pstSession && stContext.pfnDestroy == CFG_DeleteCommitContext)
-            action(stContext, *pstSession);
 }

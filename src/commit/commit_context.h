@@ -1,7 +1,5 @@
 // The context of one commit, and the requests that a commit sends to its peers.
 #pragma once
-#include <functional>
-
 #include "commit/edit/edit_response.h"
 #include "frame/queue/message_context.h"
 
@@ -115,7 +113,3 @@ uint32_t CFG_SetCfgMsgBody(uint16_t usNameLen, uint32_t uiLastName, const char *
 uint32_t CFG_DeleteResForPrepareCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// With the session of each commit that has begun and waits for a partner.
-void ForEachCommit(const std::function<void(CFG_WAIT_MSG_BUF &, const CFG_SESSION_CB &)> &action,
-                   CFG_LOCAL_DATA *pstLocal);

@@ -187,16 +187,6 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
     return CFG_OK;
 }
 
-void EndCommitsLostWith(uint32_t uiStates, CFG_LOCAL_DATA *pstLocal)
-{
-    ForEachCommit(
-        [&](CFG_WAIT_MSG_BUF &stCommit, const CFG_SESSION_CB &stSession) {
-            if (CFG_SsnStateIsOneOf(stSession.usState, uiStates))
-                CFG_MsgWaitTimeout(&stCommit.stTimerPara, pstLocal);
-        },
-        pstLocal);
-}
-
 uint32_t CFG_SystemBusyProc(uint16_t usSessionId, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;

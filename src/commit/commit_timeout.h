@@ -15,17 +15,6 @@ struct CFG_SYSTEM_BUSY_CTX {
 inline constexpr uint32_t CFG_SYSTEM_BUSY_PERIOD = 500; // milliseconds
 inline constexpr uint32_t CFG_SYSTEM_BUSY_TICKS = 20;   // then the commit is refused
 
-// Stages of a commit in which a partner has it: one who begins anew knows nothing of it.
-inline constexpr uint32_t CFG_COMMITS_AT_DBMS = 1u << CFG_SESSION_STATE_PRE_COMMIT |
-                                                1u << CFG_SESSION_STATE_COMMIT_SAVE_BASECKP |
-                                                1u << CFG_SESSION_STATE_COMMIT_PERSISTENT,
-                          CFG_COMMITS_AT_ADM = 1u << CFG_SESSION_STATE_COMMIT_EFFECT |
-                                               1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
-                                               1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI,
-                          CFG_COMMITS_AT_ECM = 1u << CFG_SESSION_STATE_COMMIT_CHECK;
-// They end as those do that have waited too long.
-void EndCommitsLostWith(uint32_t uiStates, CFG_LOCAL_DATA *pstLocal);
-
 extern "C" {
 
 CFG_WAIT_TIMEOUT_FN CFG_CommitMsgTimeoutProc;

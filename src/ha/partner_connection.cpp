@@ -5,14 +5,13 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "commit/commit_timeout.h"
 #include "debug/registration.h"
-#include "file/save/save_completion.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
 #include "frame/peer/connection.h"
+#include "frame/peer/open_request.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "frame/time/named_timer.h"
@@ -20,9 +19,7 @@
 #include "ha/partner.h"
 #include "ha/role/self_failure.h"
 #include "ha/role/start_work.h"
-#include "query/application/data_request.h"
 #include "query/dispatch.h"
-#include "query/inner/inner_maintenance.h"
 #include "rdm/partner.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/buildrun.h"
@@ -310,6 +307,7 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
 {
     Note("CfgCoConn", uiPeerCid);
     CFG_DEBUG("[CFG_FSM] Cocket connected with 0x%x.", uiPeerCid);
+    AnswerForLost(uiPeerCid, pstLocal);
     const bool bWereAll = AreAllConnected(pstLocal);
     const uint16_t usState = pstLocal->CompState;
     uint32_t uiEvent = NO_EVENT;
@@ -338,20 +336,13 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DbmsCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->DbmsState >= CFG_PARTNER_CONNECTED) {
-        EndSavesLostWithDbms(pstLocal);
-        EndCommitsLostWith(CFG_COMMITS_AT_DBMS, pstLocal);
-    }
     return NoteConnected(pstLocal->DbmsState, "[CFG_FSM]Dbms is already cocket connnected.", DBMS_CONNECTED);
 }
 
 uint32_t CFG_AdmCocketConnectProc(uint32_t uiAdmCid, uint16_t, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->AdmState >= CFG_PARTNER_CONNECTED) {
-        EndRequestsAtAdm(uiAdmCid, pstLocal);
-        EndCommitsLostWith(CFG_COMMITS_AT_ADM, pstLocal);
+    if (pstLocal->AdmState >= CFG_PARTNER_CONNECTED)
         AskNewPartner(uiAdmCid, pstLocal);
-    }
     return NoteConnected(pstLocal->AdmState, "[CFG_FSM]Adm is already cocket connnected.", ADM_CONNECTED);
 }
 
@@ -371,9 +362,7 @@ uint32_t CFG_EcmCocketConnectProc(uint32_t uiPeerCid, uint16_t, CFG_LOCAL_DATA *
         CFG_IsEcmPid(uiPeerCid, 0, pstLocal) && CFG_IsEcmStateSatisfied(uiPeerCid, CFG_ECM_CONNECTED, pstLocal);
     CFG_SetEcmState(uiPeerCid, CFG_ECM_CONNECTED, pstLocal);
     if (bNew) {
-        EndActionsLostWithEcm(uiPeerCid, pstLocal);
         ForgetCancelsOf(uiPeerCid, pstLocal);
-        EndCommitsLostWith(CFG_COMMITS_AT_ECM, pstLocal);
         AskNewPartner(uiPeerCid, pstLocal);
     }
     if (uiPeerCid == CFG_GetComponetIDByLoc(CFG_COMP_TYPE_ECM, 1)) {

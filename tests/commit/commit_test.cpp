@@ -174,7 +174,7 @@ TEST_F(CommitScenario, APartnerThatBeginsAnewKeepsNobodyWaiting)
                 for (unsigned step = 0; step < steps && !work.Done(); ++step)
                     PLT_Step();
                 wasDone = work.Done();
-                partner == PLT_TYPE_APPCFG ? Host().RestartApplication() : Host().RestartPartner(partner);
+                Host().RestartPartner(partner);
                 const uint32_t result = Wait(std::move(work), 10000);
                 EXPECT_EQ(Running().find(port + "\n") != std::string::npos, result == CFG_OK) << result;
                 EXPECT_EQ(next.Edit("port port1 mtu " + std::to_string(1000 + steps)), 0u);

@@ -14,7 +14,7 @@ protected:
     // The numbers alternate.
     void Lose(const HeldAnswer &held, unsigned number)
     {
-        if (number % 2 && held.Partner() != PLT_TYPE_APPCFG)
+        if (number % 2)
             Host().RestartPartner(held.Partner());
     }
     static std::string Name(const HeldAnswer &held, unsigned number)
@@ -92,6 +92,41 @@ TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
     EXPECT_GT(lost, 10u);
 }
 
+// Whatever it worked at, whoever has asked for it hears so at once, and the next one can commit.
+TEST_F(LostAnswer, KeepsNobodyWaitingForAPartnerThatHasBegunAnew)
+{
+    using Work = std::function<board::Asker::Question(board::Session &)>;
+    const board::Session::Earlier earlier{.commits = 1};
+    const std::pair<const char *, Work> works[] = {
+        {"rollback", [&](board::Session &session) { return session.Rollback(earlier); }},
+        {"save", [](board::Session &session) { return session.Save("all.cfg"); }},
+        {"validate", [](board::Session &session) { return session.Validate(); }},
+        {"discard", [](board::Session &session) { return session.Discard(); }},
+    };
+    const auto do_ = [](const Work &work, board::Session &session) -> board::Task<uint32_t> {
+        board::Asker::Question question = work(session);
+        const board::Reply reply = co_await question;
+        co_return reply.result;
+    };
+    for (const auto &[name, work] : works)
+        for (unsigned number = 0; !HasFailure(); ++number) {
+            const std::string mtu = std::to_string(1600 + number);
+            ASSERT_EQ(Configure(0, {"port port1 mtu " + mtu}), 0u);
+            User user(*this);
+            ASSERT_EQ(name == std::string("rollback") ? 0u : user.Edit("port port2 mtu " + mtu), 0u);
+            HeldAnswer held(number);
+            const board::Task<uint32_t> done = do_(work, user.Session());
+            Run([&] { return held.HasCome() || done.Done(); }, 5000);
+            if (!held.HasCome())
+                break;
+            SCOPED_TRACE(std::string(name) + ", " + held.Name());
+            Host().RestartPartner(held.Partner());
+            EXPECT_TRUE(Run([&] { return done.Done(); }, 20000));
+            EXPECT_EQ(user.End(), 0u);
+            EXPECT_EQ(Configure(0, {"port port3 mtu " + mtu}), 0u);
+        }
+}
+
 // Who sits at the board reads who is waited for.
 TEST_F(LostAnswer, KeepsNoBoardFromStarting)
 {
@@ -113,7 +148,7 @@ TEST_F(LostAnswer, KeepsNoBoardFromStarting)
         if (!held.HasCome())
             break;
         SCOPED_TRACE(Name(held, number));
-        const bool isNew = number % 2 && held.Partner() != PLT_TYPE_APPCFG;
+        const bool isNew = number % 2;
         if (isNew)
             host.RestartPartner(held.Partner());
         if (!Run(isReady, 59000)) {

@@ -293,13 +293,18 @@ private:
         co_return result;
     }
 
-    // The commit waits as long as the application says that it is at it.
+    // The commit waits as long as the application says that it is at it. When one dies, the next one is told, but no
+    // third: it may be the change that they die of.
     Task<Reply> Deliver(std::span<const Change> changes, const DMS_MSG &commit)
     {
-        Question question = Tell(changes, CMF_GetSessionID(&commit));
-        question.OnProgress([&] { StillWorking(commit); });
         const Measure measure(CFG_PERF_TYPE_DEPLOY, CMF_GetSessionID(&commit), "delivery", changes.front().ownClass);
-        co_return co_await question;
+        for (bool isFirst = true;; isFirst = false) {
+            Question question = Tell(changes, CMF_GetSessionID(&commit));
+            question.OnProgress([&] { StillWorking(commit); });
+            Reply reply = co_await question;
+            if (!isFirst || reply.result != PLT_ERR_NO_RECEIVER)
+                co_return reply;
+        }
     }
 
     // Changes in a row for one receiver, as many as one message takes.

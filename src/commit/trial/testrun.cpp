@@ -584,18 +584,28 @@ uint32_t CFG_DBG_FormatAllTestrunRec(uint32_t uiType, void *pvOutput, CMF_DBG_PR
         });
 }
 
+// A commit that begins one, and has got as far as a partner.
+static bool IsTrialBegunElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_GetWaitQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId) || CFG_IsNullQueue(usQueueId, pstLocal))
+        return false;
+    for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
+        const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stContext.usSessionId);
+        if (stContext.pfnDestroy == CFG_DeleteCommitContext && IsTrial(CommitContext(&stContext)) && pstSession &&
+            pstSession->uiVrId != uiVrID)
+            return true;
+    }
+    return false;
+}
+
 bool IsTrialElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     bool bFound = false;
     ForEachTrial(pstLocal, [&](const CFG_TESTRUN_HANDLE &stHandle) {
         bFound |= stHandle.enTestrunState != CFG_TESTRUN_IDLE && stHandle.Vs != uiVrID;
     });
-    ForEachCommit(
-        [&](const CFG_WAIT_MSG_BUF &stCommit, const CFG_SESSION_CB &stSession) {
-            bFound |= IsTrial(CommitContext(&stCommit)) && stSession.uiVrId != uiVrID;
-        },
-        pstLocal);
-    return bFound;
+    return bFound || IsTrialBegunElsewhere(uiVrID, pstLocal);
 }
 
 uint32_t TrialStateOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -113,16 +113,21 @@ CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
     return bSave ? static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
 }
 
-std::vector<CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal)
+template <class Action> static void ForEachSave(const CFG_LOCAL_DATA *pstLocal, Action action)
 {
-    std::vector<CFG_SAVE_CONTEXT *> saves;
     for (uint16_t i = 0; pstLocal && pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
         if (pstLocal->pstWaitQueue[i].usIsFree)
             continue;
-        for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList))
+        for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList))
             if (CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext))
-                saves.push_back(pstSave);
+                action(i, stContext, pstSave);
     }
+}
+
+std::vector<CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<CFG_SAVE_CONTEXT *> saves;
+    ForEachSave(pstLocal, [&](uint16_t, CFG_WAIT_MSG_BUF &, CFG_SAVE_CONTEXT *pstSave) { saves.push_back(pstSave); });
     return saves;
 }
 
@@ -455,40 +460,18 @@ uint32_t CFG_SaveMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LO
     return Answer(pstContext->pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
 }
 
-namespace
-{
-
-template <class Match> void EndSaves(Match IsMeant, CFG_LOCAL_DATA *pstLocal)
-{
-    for (uint16_t i = 0; pstLocal && pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
-        if (pstLocal->pstWaitQueue[i].usIsFree)
-            continue;
-        for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList)) {
-            const CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext);
-            if (!pstSave || !IsMeant(*pstSave))
-                continue;
-            Note("SaveWithoutAnswer", pstSave->uiSessionId);
-            if (IsSaveOnThread(pstSave, pstLocal)) { // its files are being put in place, or are there
-                FinishSaveOnThread(pstLocal);
-                continue;
-            }
-            ReleaseStartupFile(&stContext, pstLocal);
-            Answer(stContext.pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
-            CFG_DeleteMsgFromQueueByContext(i, &stContext, pstLocal);
-        }
-    }
-}
-
-} // namespace
-
 void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    EndSaves([=](const CFG_SAVE_CONTEXT &stSave) { return stSave.uiSessionId == usSessionId; }, pstLocal);
-}
-
-void EndSavesLostWithDbms(CFG_LOCAL_DATA *pstLocal)
-{
-    EndSaves([](const CFG_SAVE_CONTEXT &) { return true; }, pstLocal);
+    ForEachSave(pstLocal, [=](uint16_t usQueueId, CFG_WAIT_MSG_BUF &stContext, const CFG_SAVE_CONTEXT *pstSave) {
+        if (pstSave->uiSessionId != usSessionId)
+            return;
+        Note("SaveWithoutAnswer", usSessionId);
+        if (IsSaveOnThread(pstSave, pstLocal)) // its files are being put in place, or are there
+            return FinishSaveOnThread(pstLocal);
+        ReleaseStartupFile(&stContext, pstLocal);
+        Answer(stContext.pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
+        CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal);
+    });
 }
 
 void LeaveOutOfSaves(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -45,8 +45,6 @@ uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CF
 // A session goes, and the answers of the DBMS component would no longer find its saves: they fail now, but
 // for one that has begun to replace files.
 void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-// The same for all when the DBMS component has begun anew, and knows of none.
-void EndSavesLostWithDbms(CFG_LOCAL_DATA *pstLocal);
 // A virtual system is deleted: the saves of all systems that run go on without it.
 void LeaveOutOfSaves(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 

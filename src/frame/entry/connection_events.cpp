@@ -8,6 +8,7 @@
 #include "frame/peer/access_limit.h"
 #include "frame/peer/connection.h"
 #include "frame/peer/cpu_limit.h"
+#include "frame/peer/open_request.h"
 #include "frame/state/local_data.h"
 #include "ha/partner_connection.h"
 #include "rdm/partner.h"
@@ -98,6 +99,8 @@ uint32_t SendPooled(DMS_MSG *pstMsg, void *pvCocket, uint32_t uiPeerCid, CFG_LOC
     uint32_t uiRet = CO_KalvoMsgSend(pstLocal->pvCoInst, pvCocket, pstMsg, nullptr);
     if (uiRet == PLT_CO_BUSY)
         DMS_MsgFree(pstMsg);
+    else if (uiRet == CFG_OK)
+        NoteRequest(uiPeerCid, copy.get(), pstLocal);
     uint32_t uiActionRet = CFG_REL_MsgHandler(copy.get(), uiRet ? CFG_REL_SEND_FAILED : CFG_REL_SENT, pstLocal);
     if (uiRet)
         return Fail(uiRet, "KalvoMsgSend");

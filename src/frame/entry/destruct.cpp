@@ -22,6 +22,7 @@
 #include "frame/peer/access_limit.h"
 #include "frame/peer/connection.h"
 #include "frame/peer/cpu_limit.h"
+#include "frame/peer/open_request.h"
 #include "frame/peer/os_node.h"
 #include "frame/queue/app_context.h"
 #include "frame/queue/resend_queue.h"
@@ -139,6 +140,7 @@ void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
 {
     EndEdits(pstLocal);
     FreeAppTransactions(pstLocal);
+    FreeOpenRequests(pstLocal);
     CFG_ECMSLT_UnInit(pstLocal);
     ReleaseVsHandles(pstLocal); // while the depository still knows the virtual systems
     ReleaseDatabases(pstLocal);

@@ -25,6 +25,7 @@
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/peer/flow_control.h"
+#include "frame/peer/open_request.h"
 #include "frame/queue/inner_action_queue.h"
 #include "frame/queue/queue_inspection.h"
 #include "frame/queue/queue_schedule.h"
@@ -582,6 +583,7 @@ uint32_t CFG_OnMsgSmpSubIfIsCFG(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DA
         return Fail(CFG_ERR_COMPMSG_INVALID, "CfgiMsg");
     if (uint32_t uiRet = CMF_CheckQEBMsgValidity(pstMsg))
         return uiRet;
+    NoteAnswer(pstMsg, pstLocal);
     CfgiSpan span(pstMsg, pstLocal);
     uint32_t uiOwnId = CFG_CommMsgRecvIdGet(pstMsg);
     DMS_MSG *pstRsp = nullptr;

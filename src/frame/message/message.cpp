@@ -12,6 +12,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/peer/connection.h"
+#include "frame/peer/open_request.h"
 #include "frame/queue/resend_queue.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
@@ -405,11 +406,13 @@ uint32_t CFG_REL_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_COCKET_NODE *
         PerfSpan span(pstLocal, CFG_PERF_SEND);
         uint8_t ucMsgType = pstMsg->ucMsgType;
         bool bOrder = NeedsOrder(pstMsg);
+        OpenRequest *pstOpen = NoteRequest(uiReceiver, pstMsg, pstLocal);
         if (bOrder)
             CMF_CFGI_ConvertMsgHTON(pstMsg);
         uint32_t uiRet = CO_KalvoMsgSend(pstLocal->pvCoInst, pstNode->pvCocket, pstMsg, nullptr);
         if (uiRet == CFG_OK)
             return CFG_OK;
+        ForgetRequest(pstOpen, pstLocal);
         if (uiRet != PLT_CO_BUSY)
             return SendFailed(uiRet, ucMsgType, pstLocal);
         if (bOrder)

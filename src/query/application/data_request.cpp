@@ -200,13 +200,6 @@ void EndOlderRequests(const DMS_MSG *pstReq, uint32_t uiLrID, CFG_LOCAL_DATA *ps
         pstLocal);
 }
 
-void EndRequestsAtAdm(uint32_t uiAdmCid, CFG_LOCAL_DATA *pstLocal)
-{
-    EndRequests(
-        pstLocal->uiLrID, [&](const CFG_WAIT_MSG_BUF &stRequest) { return stRequest.stWaitPara.ullPara == uiAdmCid; },
-        pstLocal);
-}
-
 uint32_t CFG_MsgRequestAppDataReqProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     if (!pstReq || !pstLocal || !ppstRsp)

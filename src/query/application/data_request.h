@@ -19,8 +19,6 @@ static_assert(sizeof(CFG_APPDATA_REQ) == 40);
 // Requests that wait at the ADM, for data and for files, end as if their time were over: what they hold goes with them.
 // An application that asks anew for the same has given up its older request, or has died in it.
 void EndOlderRequests(const DMS_MSG *pstReq, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal);
-// An ADM that begins anew knows of none.
-void EndRequestsAtAdm(uint32_t uiAdmCid, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -357,22 +357,6 @@ uint32_t CFG_AppInnerRspMsgProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Waiting too long ----------------------------------------------------------------------------------
 
-void EndActionsLostWithEcm(uint32_t uiEcm, CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr uint32_t LOST[] = {CFG_CLASS_VS_RESET, CFG_ACTION_TRANSFILE, CFG_ACTION_ZFTP_STATUS};
-    const auto IsLost = [&](const CFG_WAIT_MSG_BUF &stAction) {
-        return stAction.pfnDestroy == CFG_DeleteAppMtnContext && stAction.pUserData &&
-               std::ranges::count(LOST, static_cast<const CFG_INNER_MTN_CTX *>(stAction.pUserData)->uiClassId) &&
-               CFG_ECMSLT_SelectByTrans(stAction.usSessionId, stAction.uiTransNo, CFG_CFGI_ACTION, pstLocal) == uiEcm;
-    };
-    for (uint16_t usQueueId = 0; pstLocal->pstWaitQueue && usQueueId < pstLocal->QueueNum; ++usQueueId)
-        for (CFG_WAIT_MSG_BUF &stAction : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
-            if (IsLost(stAction)) {
-                GiveUp(stAction, pstLocal);
-                CFG_DeleteMsgFromQueueByContext(usQueueId, &stAction, pstLocal);
-            }
-}
-
 uint32_t CFG_InnerMtnTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("Inner mtn timeout");

@@ -15,10 +15,6 @@ struct CFG_INNER_MTN_CTX {
     QEB_SYSTIME stStartTime;
 };
 
-// An ECM has begun anew: transfers and resets of virtual systems have ended with the one before it. What others do for
-// it goes on.
-void EndActionsLostWithEcm(uint32_t uiEcm, CFG_LOCAL_DATA *pstLocal);
-
 extern "C" {
 
 // *puiServe is 1 on entry; 0 afterwards: the request was held and is served later.

@@ -90,20 +90,13 @@ TEST_F(DataRequestTest, OnlySoManyAreAtTheAdm)
 }
 
 // A lock would keep commits out, and trials from their end.
-TEST_F(DataRequestTest, ARequestLetsGoWhenItsApplicationOrTheAdmBeginsAnew)
+TEST_F(DataRequestTest, ARequestLetsGoWhenItsApplicationAsksAnew)
 {
     Ask(app->id);
     EXPECT_EQ(Ask(app->id), CFG_ERR_MSG_PROC_TIME_OUT) << "to the first request";
     EXPECT_EQ(adm->answers.size(), 2u);
     EXPECT_EQ(AtAdm(), 1u);
     EXPECT_EQ(pstDomain->stCfgLock.usShareNum, 1u);
-    pstLocal->AdmState = CFG_PARTNER_CONNECTED;
-    CFG_AdmCocketConnectProc(adm->id, CFG_COMP_STATE_DATA_READY, pstLocal);
-    PLT_RunUntilIdle(5000);
-    EXPECT_EQ(app->answers.size(), 2u);
-    EXPECT_EQ(AtAdm(), 0u);
-    EXPECT_EQ(pstDomain->stCfgLock.usShareNum, 0u);
-    EXPECT_EQ(SessionNum(), uiSessions);
 }
 
 TEST_F(DataRequestTest, ALateAnswerChangesNothing)

@@ -1,0 +1,127 @@
+#include "frame/peer/open_request.h"
+
+#include <vector>
+
+#include "frame/entry/component_machine.h"
+#include "frame/entry/timer_dispatch.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/message/response.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/local_data.h"
+#include "ha/partner.h"
+
+struct OpenRequest {
+    DLL_NODE stNode;
+    uint32_t uiPartner;
+    DMS_MSG *pstFailure; // owned: the answer, if he is lost
+};
+
+namespace
+{
+
+// Requests that are never answered would gather without end.
+constexpr uint32_t MOST = 1000;
+
+// The questions of a start are asked again (AskNewPartner). A deletion and a text wait for less than a minute, and then
+// find out what has been done, or do without.
+bool IsNoMatter(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
+{
+    const uint8_t ucType = pstMsg->ucMsgType;
+    return pstLocal->CompState != CFG_COMP_STATE_DATA_READY || ucType == CFG_CFGI_DATA_READY ||
+           ucType == CFG_CFGI_DELETE_CKP || ucType == CFG_CFGI_BUILDRUN;
+}
+
+bool IsPartner(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
+{
+    return uiCid == pstLocal->uiDbmsCid || CFG_IsEcmPid(uiCid, 1, pstLocal) ||
+           CFG_IsPidByCompType(uiCid, CFG_COMP_TYPE_ADM, pstLocal);
+}
+
+DMS_MSG *Take(OpenRequest *pstOpen, CFG_LOCAL_DATA *pstLocal)
+{
+    PLT_ListRemove(&pstLocal->stOpenRequestList, &pstOpen->stNode);
+    DMS_MSG *pstFailure = pstOpen->pstFailure;
+    FreeBlock(pstOpen);
+    return pstFailure;
+}
+
+// A commit may be in force, though the partner is gone: the end of its time finds out. Applications' answers are not
+// made of a result alone.
+bool EndsByTime(uint8_t ucType)
+{
+    return ucType == CFG_CFGI_COMMIT || ucType == CFG_CFGI_REQUEST_APPDATA || ucType == CFG_CFGI_GET_CFGFILE;
+}
+
+void EndTime(const DMS_MSG *pstFailure, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (CFG_GetMsgContextAll(pstFailure, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext) == CFG_OK && pstContext)
+        CFG_MsgWaitTimeout(&pstContext->stTimerPara, pstLocal);
+}
+
+} // namespace
+
+OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_CommMsgIntfGet(pstMsg) != CFG_INTF_SMP || CFG_CommMsgSubIntfGet(pstMsg) != CFG_SUBINTF_CFG ||
+        CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_ORG_REQ || IsNoMatter(pstMsg, pstLocal) ||
+        !IsPartner(uiReceiver, pstLocal))
+        return nullptr;
+    DLL_LIST &stList = pstLocal->stOpenRequestList;
+    if (stList.uiCount >= MOST)
+        ForgetRequest(ListHead<OpenRequest>(stList), pstLocal);
+    auto *pstNew = NewBlock<OpenRequest>(pstLocal);
+    DMS_MSG *pstFailure = nullptr;
+    if (!pstNew || CFG_CreateMsgTimeOutRsp(pstMsg, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstFailure)) {
+        FreeBlock(pstNew);
+        return nullptr;
+    }
+    CFG_CommMsgSendIdSet(pstFailure, uiReceiver);
+    pstNew->uiPartner = uiReceiver;
+    pstNew->pstFailure = pstFailure;
+    PLT_ListAddTail(&stList, &pstNew->stNode);
+    return pstNew;
+}
+
+void ForgetRequest(OpenRequest *pstOpen, CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstOpen)
+        DMS_MsgFree(Take(pstOpen, pstLocal));
+}
+
+void NoteAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_TER_RSP)
+        return;
+    const CFG_CFGI_MSG_HDR &stAnswer = *CfgiHead(pstMsg);
+    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList)) {
+        const CFG_CFGI_MSG_HDR &stExpected = *CfgiHead(stOpen.pstFailure);
+        if (stOpen.uiPartner == CFG_CommMsgSendIdGet(pstMsg) && stExpected.uiTransNo == stAnswer.uiTransNo &&
+            stExpected.usSessionId == stAnswer.usSessionId && stExpected.ucMsgType == stAnswer.ucMsgType)
+            return ForgetRequest(&stOpen, pstLocal);
+    }
+}
+
+void AnswerForLost(uint32_t uiPartner, CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<DMS_MSG *> failures; // whoever goes on asks him again
+    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList))
+        if (stOpen.uiPartner == uiPartner)
+            failures.push_back(Take(&stOpen, pstLocal));
+    for (DMS_MSG *pstFailure : failures)
+        if (EndsByTime(pstFailure->ucMsgType)) {
+            EndTime(pstFailure, pstLocal);
+            DMS_MsgFree(pstFailure);
+        } else {
+            Report(CFG_NOR_MsgSend(pstLocal->ThisCid, pstFailure, pstLocal), "AnswerForLost");
+        }
+}
+
+void FreeOpenRequests(CFG_LOCAL_DATA *pstLocal)
+{
+    while (auto *pstOpen = ListHead<OpenRequest>(pstLocal->stOpenRequestList))
+        ForgetRequest(pstOpen, pstLocal);
+}
