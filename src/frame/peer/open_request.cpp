@@ -1,5 +1,6 @@
 #include "frame/peer/open_request.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "frame/entry/component_machine.h"
@@ -23,13 +24,13 @@ namespace
 // Requests that are never answered would gather without end.
 constexpr uint32_t MOST = 1000;
 
-// The questions of a start are asked again (AskNewPartner). A deletion and a text wait for less than a minute, and then
-// find out what has been done, or do without.
-bool IsNoMatter(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
+// Requests that are not answered, or whose askers need no help: the questions of a start are asked again (AskNewPartner);
+// a deletion and a text wait for less than a minute, and then find out what has been done, or do without.
+bool IsNoMatter(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
-    const uint8_t ucType = pstMsg->ucMsgType;
-    return pstLocal->CompState != CFG_COMP_STATE_DATA_READY || ucType == CFG_CFGI_DATA_READY ||
-           ucType == CFG_CFGI_DELETE_CKP || ucType == CFG_CFGI_BUILDRUN;
+    constexpr uint8_t TYPES[] = {CFG_CFGI_STOP_COMMIT, CFG_CFGI_DATA_READY, CFG_CFGI_DELETE_CKP, CFG_CFGI_BUILDRUN};
+    return pstLocal->CompState != CFG_COMP_STATE_DATA_READY || std::ranges::count(TYPES, pstMsg->ucMsgType) ||
+           (pstMsg->ucMsgType == CFG_CFGI_DELETE_SESSION && uiReceiver == pstLocal->uiDbmsCid);
 }
 
 bool IsPartner(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
@@ -67,7 +68,7 @@ void EndTime(const DMS_MSG *pstFailure, CFG_LOCAL_DATA *pstLocal)
 OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_CommMsgIntfGet(pstMsg) != CFG_INTF_SMP || CFG_CommMsgSubIntfGet(pstMsg) != CFG_SUBINTF_CFG ||
-        CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_ORG_REQ || IsNoMatter(pstMsg, pstLocal) ||
+        CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_ORG_REQ || IsNoMatter(uiReceiver, pstMsg, pstLocal) ||
         !IsPartner(uiReceiver, pstLocal))
         return nullptr;
     DLL_LIST &stList = pstLocal->stOpenRequestList;
