@@ -36,16 +36,20 @@ void Forget(const PartnerEnd *end)
     ends.erase(ends.begin() + (end - ends.data()));
 }
 
-// Data of a connection: the partner has them as soon as its handler runs.
-void ReportTaken(uint32_t partner, const MsgHead &head)
+// Data of a connection: the partner has them as soon as its handler runs. False: they were for another one of its name,
+// who has ended meanwhile.
+bool Take(uint32_t partner, const MsgHead &head)
 {
     PartnerEnd *end = Find([&](const PartnerEnd &e) {
         return e.partner == partner && e.peer == head.sender && e.peerNumber == head.connection;
     });
-    if (!end || ++end->unreported < ReportEvery(head.window))
-        return;
-    SendFrame(partner, end->peer, Frame::Taken, end->peerNumber, end->number, end->unreported);
-    end->unreported = 0;
+    if (!end)
+        return false;
+    if (++end->unreported >= ReportEvery(head.window)) {
+        SendFrame(partner, end->peer, Frame::Taken, end->peerNumber, end->number, end->unreported);
+        end->unreported = 0;
+    }
+    return true;
 }
 
 void Accept(uint32_t partner, uint32_t sender, const ControlFrame &frame)
@@ -85,10 +89,8 @@ uint32_t Connect(uint32_t partner, uint32_t target, uint8_t subInterface)
 bool HandlePartnerFrame(uint32_t partner, DMS_MSG *msg)
 {
     const MsgHead &head = *HeadOf(msg);
-    if (head.mark == MarkConnectionData) {
-        ReportTaken(partner, head);
-        return false;
-    }
+    if (head.mark == MarkConnectionData)
+        return !Take(partner, head);
     if (head.intf != IntfPlatform || head.subIntf != SubConnection)
         return false;
     ControlFrame frame;

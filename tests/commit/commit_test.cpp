@@ -180,6 +180,9 @@ TEST_F(CommitScenario, APartnerThatBeginsAnewKeepsNobodyWaiting)
                 EXPECT_EQ(next.Edit("port port1 mtu " + std::to_string(1000 + steps)), 0u);
                 EXPECT_EQ(next.Commit(), 0u);
                 EXPECT_EQ(user.End() | next.End(), 0u);
+                PLT_Advance(30000);
+                board::Application &application = Host().App();
+                EXPECT_EQ(Wait(partner == PLT_TYPE_APPCFG ? application.FetchObjects() : application.CheckCode()), 0u);
             }
         }
 }
