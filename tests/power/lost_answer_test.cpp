@@ -2,7 +2,9 @@
 #include <optional>
 
 #include "board/console/consoles.h"
+#include "checkpoint/user_label.h"
 #include "held_back.h"
+#include "query/action.h"
 #include "tests/fixture/virtual_systems.h"
 
 namespace
@@ -102,6 +104,12 @@ TEST_F(LostAnswer, KeepsNobodyWaitingForAPartnerThatHasBegunAnew)
         {"save", [](board::Session &session) { return session.Save("all.cfg"); }},
         {"validate", [](board::Session &session) { return session.Validate(); }},
         {"discard", [](board::Session &session) { return session.Discard(); }},
+        {"label",
+         [labels = 0](board::Session &session) mutable {
+             CFG_USER_LABEL_CKP_REC record{.szDescription = "by hand"};
+             ("label" + std::to_string(++labels)).copy(record.szLabel, sizeof record.szLabel - 1);
+             return session.Act(CFG_ACTION_USER_LABEL_CKP, board::BytesOf(record), 3);
+         }},
     };
     const auto do_ = [](const Work &work, board::Session &session) -> board::Task<uint32_t> {
         board::Asker::Question question = work(session);

@@ -201,6 +201,17 @@ DMS_MSG *CFG_CreateSaveCkpReq(uint16_t usSessionId, uint32_t uiTransNo, const ch
     return pstMsg;
 }
 
+bool IsCheckpointRequest(const DMS_MSG &stReq)
+{
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    CFG_SAVE_CKP_BLOCK stBlock{};
+    if (stReq.ucMsgType != CFG_CFGI_SAVE || CFG_GetBlockHeader(&stReq, 0, &pstBlock) || !pstBlock ||
+        pstBlock->usType != CFG_BLOCK_SAVE_CKP || pstBlock->usLen != sizeof(stBlock))
+        return false;
+    memcpy(&stBlock, pstBlock + 1, sizeof(stBlock));
+    return stBlock.uiKind == SAVE_CKP_KIND;
+}
+
 uint32_t CFG_SendSaveCkpReq(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiReceiver, const char *szPath,
                             CFG_LOCAL_DATA *pstLocal)
 {

@@ -97,3 +97,6 @@ uint32_t CFG_SendDelSessionReqToCFG(uint16_t usOwnSessionId, uint16_t usSessionI
 DMS_MSG *CFG_SimulateDiscardOrgReq(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The DBMS answers one with a block of its own (CFG_BLOCK_FILE_RESULT).
+bool IsCheckpointRequest(const DMS_MSG &stReq);

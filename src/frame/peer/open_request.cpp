@@ -1,12 +1,15 @@
 #include "frame/peer/open_request.h"
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
+#include "checkpoint/commit_checkpoint.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
@@ -31,6 +34,18 @@ bool IsNoMatter(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA
     constexpr uint8_t TYPES[] = {CFG_CFGI_STOP_COMMIT, CFG_CFGI_DATA_READY, CFG_CFGI_DELETE_CKP, CFG_CFGI_BUILDRUN};
     return pstLocal->CompState != CFG_COMP_STATE_DATA_READY || std::ranges::count(TYPES, pstMsg->ucMsgType) ||
            (pstMsg->ucMsgType == CFG_CFGI_DELETE_SESSION && uiReceiver == pstLocal->uiDbmsCid);
+}
+
+// Whoever waits for a checkpoint knows the answer by its block.
+void AnswerAsCheckpoint(DMS_MSG &stFailure)
+{
+    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(&stFailure);
+    const CFG_CFGI_BLOCK stBlock{.usType = CFG_BLOCK_FILE_RESULT, .usLen = sizeof(CFG_CKP_SAVE_RESULT)};
+    const CFG_CKP_SAVE_RESULT stResult{.uiResult = CFG_ERR_MSG_PROC_TIME_OUT};
+    auto *pucData = reinterpret_cast<uint8_t *>(&stHead + 1);
+    memcpy(pucData, &stBlock, sizeof(stBlock));
+    memcpy(pucData + sizeof(stBlock), &stResult, sizeof(stResult));
+    stHead.usDataLen = sizeof(stBlock) + sizeof(stResult);
 }
 
 bool IsPartner(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
@@ -80,6 +95,8 @@ OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_D
         FreeBlock(pstNew);
         return nullptr;
     }
+    if (IsCheckpointRequest(*pstMsg))
+        AnswerAsCheckpoint(*pstFailure);
     CFG_CommMsgSendIdSet(pstFailure, uiReceiver);
     pstNew->uiPartner = uiReceiver;
     pstNew->pstFailure = pstFailure;
