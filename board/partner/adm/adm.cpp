@@ -464,6 +464,7 @@ private:
     {
         constexpr uint32_t BODY = sizeof(CFG_CFGI_MSG_HDR), CID = BODY + 4, RESULT = BODY + 36, LENGTH = 40;
         message::View view(request.get());
+        co_await smoother.Renew(view.Get<uint32_t>(CID));
         const uint32_t result = co_await TellObjects(view.Get<uint32_t>(CID));
         Writer answer(Id(), *request);
         if (view.Length() >= BODY + LENGTH)

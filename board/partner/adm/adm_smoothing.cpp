@@ -182,6 +182,11 @@ Task<uint32_t> Smoother::Step(SmoothingStep step, uint64_t code)
     co_return reply.result;
 }
 
+Task<uint32_t> Smoother::Renew(uint32_t receiver)
+{
+    co_return receiver == APPLICATION ? co_await Step(APP_RENEW) : CFG_OK;
+}
+
 void Smoother::HandCode(uint32_t receiver)
 {
     if (receiver != APPLICATION)

@@ -31,6 +31,9 @@ public:
     void CallApplication();
     // The component starts, or takes over.
     void Resume();
+    // To an application that is about to be told all of its objects: since it has asked for them, a commit may have told
+    // it of changes that have not come into force.
+    Task<uint32_t> Renew(uint32_t receiver);
     // To an application that has been told all of its objects.
     void HandCode(uint32_t receiver);
 
