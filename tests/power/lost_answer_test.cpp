@@ -23,6 +23,12 @@ protected:
     {
         return std::to_string(number) + ", " + held.Name() + (number % 2 ? ", and the partner begins anew" : "");
     }
+    static board::Task<uint32_t> BeginCommit(User &user)
+    {
+        board::Asker::Question question = user.Session().Commit();
+        const board::Reply reply = co_await question;
+        co_return reply.result;
+    }
     // Longer than the three commits that may have to be given up.
     void Settle() { PLT_Advance(110 * MINUTE_MS); }
 };
@@ -67,11 +73,7 @@ TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
             User user(*this);
             ASSERT_EQ(user.Edit(isDeletion ? "undo vscontainer 3" : "vscontainer 3 mode 1 name red state 1"), 0u);
             std::optional<HeldAnswer> held(std::in_place, number);
-            board::Task<uint32_t> commit = [](User &user) -> board::Task<uint32_t> {
-                board::Asker::Question question = user.Session().Commit();
-                const board::Reply reply = co_await question;
-                co_return reply.result;
-            }(user);
+            board::Task<uint32_t> commit = BeginCommit(user);
             isLost = Run([&] { return held->HasCome(); }, 5000);
             lost += isLost;
             const std::string name = Name(*held, number);
@@ -92,6 +94,28 @@ TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
         }
     }
     EXPECT_GT(lost, 10u);
+}
+
+// The ADM has told of it already, or is just about to, when it begins anew.
+TEST_F(LostAnswer, LeavesNoVirtualSystemThatOnlyTheConfigurationHasOrOnlyTheBoard)
+{
+    constexpr unsigned MOST = 30; // the commit is done by then
+    for (unsigned messages = 1; messages < MOST; ++messages) {
+        SCOPED_TRACE(messages);
+        User user(*this);
+        ASSERT_EQ(user.Edit("vscontainer 3 mode 1 name red state 1"), 0u);
+        board::Task<uint32_t> commit = BeginCommit(user);
+        for (unsigned n = 0; n < messages; ++n)
+            PLT_Step();
+        Host().RestartPartner(PLT_TYPE_ADM);
+        const bool isThere = !Wait(std::move(commit), MINUTE_MS);
+        PLT_Advance(MINUTE_MS);
+        EXPECT_EQ(Running().find("vscontainer 3") != std::string::npos, isThere);
+        EXPECT_EQ(StateOf(RED), isThere ? CFG_VS_RUNNING : CFG_VS_NONE);
+        EXPECT_EQ(user.End(), 0u);
+        EXPECT_EQ(isThere ? Configure(0, {"undo vscontainer 3"}) : 0u, 0u);
+        Run([] { return StateOf(RED) == CFG_VS_NONE; }, MINUTE_MS);
+    }
 }
 
 // Whatever it worked at, whoever has asked for it hears so at once, and the next one can commit.

@@ -149,10 +149,8 @@ public:
         else
             Reconnect();
         // Another ADM has answered the component, and may have been about to tell of the rest.
-        if (!board && g_pstCfgThis && g_pstCfgThis->AdmState == CFG_PARTNER_DATA_READY) {
+        if (!board && g_pstCfgThis && g_pstCfgThis->AdmState == CFG_PARTNER_DATA_READY)
             smoother.CallApplication();
-            jobs.Start(DeleteStrays());
-        }
     }
     ~Adm() override
     {
@@ -242,8 +240,8 @@ private:
     void Stop(const DMS_MSG &message)
     {
         auto stopped = distributed.extract(CMF_GetSessionID(&message));
-        if (!stopped)
-            return; // nobody has been told, or all have been told the old values
+        if (!stopped) // all have been told the old values, or another ADM has told them of the new ones
+            return jobs.Start(DeleteStrays());
         if (!views->Fill(Running()).empty())
             jobs.Start(TellToRead());
         smoother.Doubt();
