@@ -140,7 +140,6 @@ void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
 {
     EndEdits(pstLocal);
     FreeAppTransactions(pstLocal);
-    FreeOpenRequests(pstLocal);
     CFG_ECMSLT_UnInit(pstLocal);
     ReleaseVsHandles(pstLocal); // while the depository still knows the virtual systems
     ReleaseDatabases(pstLocal);
@@ -154,6 +153,7 @@ void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
     ReleaseTraces(pstLocal);
     CFG_DeletePartnerVec(pstLocal);
     CFG_CoUnInit(pstLocal);
+    FreeOpenRequests(pstLocal); // the last ones were sent by what ended above
     ReleaseSyncObjects(pstLocal);
     CFG_OsNodeListFree(pstLocal);
     CFG_ActiveAlarmListFree(pstLocal);

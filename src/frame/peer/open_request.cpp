@@ -18,7 +18,8 @@
 struct OpenRequest {
     DLL_NODE stNode;
     uint32_t uiPartner;
-    DMS_MSG *pstFailure; // owned: the answer, if he is lost
+    bool bCheckpoint;
+    CFG_CFGI_MSG_HDR stHead; // the request's
 };
 
 namespace
@@ -54,11 +55,21 @@ bool IsPartner(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
            CFG_IsPidByCompType(uiCid, CFG_COMP_TYPE_ADM, pstLocal);
 }
 
-DMS_MSG *Take(OpenRequest *pstOpen, CFG_LOCAL_DATA *pstLocal)
+// Null when memory is short: then the request waits for its time.
+DMS_MSG *FailureOf(const OpenRequest &stOpen, CFG_LOCAL_DATA *pstLocal)
 {
-    PLT_ListRemove(&pstLocal->stOpenRequestList, &pstOpen->stNode);
-    DMS_MSG *pstFailure = pstOpen->pstFailure;
-    FreeBlock(pstOpen);
+    const Msg request(CFG_MsgAlloc(&pstLocal->ThisCid, 0, CFG_INTF_SMP, CFG_SUBINTF_CFG, 0));
+    if (!request)
+        return nullptr;
+    const uint16_t usLen = CfgiHead(request.get())->usLen;
+    *CfgiHead(request.get()) = stOpen.stHead;
+    CfgiHead(request.get())->usLen = usLen;
+    DMS_MSG *pstFailure = nullptr;
+    if (CFG_CreateMsgTimeOutRsp(request.get(), CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstFailure))
+        return nullptr;
+    if (stOpen.bCheckpoint)
+        AnswerAsCheckpoint(*pstFailure);
+    CFG_CommMsgSendIdSet(pstFailure, stOpen.uiPartner);
     return pstFailure;
 }
 
@@ -90,24 +101,19 @@ OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_D
     if (stList.uiCount >= MOST)
         ForgetRequest(ListHead<OpenRequest>(stList), pstLocal);
     auto *pstNew = NewBlock<OpenRequest>(pstLocal);
-    DMS_MSG *pstFailure = nullptr;
-    if (!pstNew || CFG_CreateMsgTimeOutRsp(pstMsg, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstFailure)) {
-        FreeBlock(pstNew);
+    if (!pstNew)
         return nullptr;
-    }
-    if (IsCheckpointRequest(*pstMsg))
-        AnswerAsCheckpoint(*pstFailure);
-    CFG_CommMsgSendIdSet(pstFailure, uiReceiver);
-    pstNew->uiPartner = uiReceiver;
-    pstNew->pstFailure = pstFailure;
+    *pstNew = {{}, uiReceiver, IsCheckpointRequest(*pstMsg), *CfgiHead(pstMsg)};
     PLT_ListAddTail(&stList, &pstNew->stNode);
     return pstNew;
 }
 
 void ForgetRequest(OpenRequest *pstOpen, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstOpen)
-        DMS_MsgFree(Take(pstOpen, pstLocal));
+    if (!pstOpen)
+        return;
+    PLT_ListRemove(&pstLocal->stOpenRequestList, &pstOpen->stNode);
+    FreeBlock(pstOpen);
 }
 
 void NoteAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -115,20 +121,21 @@ void NoteAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     if (CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_TER_RSP)
         return;
     const CFG_CFGI_MSG_HDR &stAnswer = *CfgiHead(pstMsg);
-    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList)) {
-        const CFG_CFGI_MSG_HDR &stExpected = *CfgiHead(stOpen.pstFailure);
-        if (stOpen.uiPartner == CFG_CommMsgSendIdGet(pstMsg) && stExpected.uiTransNo == stAnswer.uiTransNo &&
-            stExpected.usSessionId == stAnswer.usSessionId && stExpected.ucMsgType == stAnswer.ucMsgType)
+    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList))
+        if (stOpen.uiPartner == CFG_CommMsgSendIdGet(pstMsg) && stOpen.stHead.uiTransNo == stAnswer.uiTransNo &&
+            stOpen.stHead.usSessionId == stAnswer.usSessionId && stOpen.stHead.ucMsgType == stAnswer.ucMsgType)
             return ForgetRequest(&stOpen, pstLocal);
-    }
 }
 
 void AnswerForLost(uint32_t uiPartner, CFG_LOCAL_DATA *pstLocal)
 {
     std::vector<DMS_MSG *> failures; // whoever goes on asks him again
     for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList))
-        if (stOpen.uiPartner == uiPartner)
-            failures.push_back(Take(&stOpen, pstLocal));
+        if (stOpen.uiPartner == uiPartner) {
+            if (DMS_MSG *pstFailure = FailureOf(stOpen, pstLocal))
+                failures.push_back(pstFailure);
+            ForgetRequest(&stOpen, pstLocal);
+        }
     for (DMS_MSG *pstFailure : failures)
         if (EndsByTime(pstFailure->ucMsgType)) {
             EndTime(pstFailure, pstLocal);
