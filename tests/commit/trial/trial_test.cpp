@@ -455,7 +455,7 @@ TEST_F(TrialScenario, IsTakenBackAlsoWhenMemoryIsShort)
         PLT_Advance(30000);
         for (uint32_t n = 0; n < nth; ++n)
             left += PLT_MustFail(PLT_FAIL_ALLOC);
-        PLT_Advance(60 * MINUTE);
+        PLT_Advance(75 * MINUTE); // an answer that nobody could make costs an hour, and the next try its time
         EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
         EXPECT_EQ(Running(), before);
         EXPECT_EQ(owner.Edit("port port1 mtu 9000"), 0u);
