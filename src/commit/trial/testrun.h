@@ -98,8 +98,8 @@ uint32_t CFG_DBG_FormatAllTestrunRec(uint32_t uiType, void *pvOutput, CMF_DBG_PR
                                      const uint32_t *puiWords);
 
 } // extern "C"
-// Whether a trial runs in another virtual system, or is just being begun there. Whoever needs the whole board's configuration for himself would keep
-// it from being taken back.
+// Whether a trial runs in another virtual system, or is just being begun there. Whoever needs the whole board's
+// configuration for himself would keep it from being taken back.
 bool IsTrialElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // CFG_TESTRUN_IDLE also for a virtual system that never had a trial.
 uint32_t TrialStateOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -28,8 +28,8 @@ namespace
 // Requests that are never answered would gather without end.
 constexpr uint32_t MOST = 1000;
 
-// Requests that are not answered, or whose askers need no help: the questions of a start are asked again (AskNewPartner);
-// a deletion and a text wait for less than a minute, and then find out what has been done, or do without.
+// Requests that are not answered, or whose askers need no help: the questions of a start are asked again
+// (AskNewPartner); a deletion and a text wait for less than a minute, and then find out what was done, or do without.
 bool IsNoMatter(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint8_t TYPES[] = {CFG_CFGI_STOP_COMMIT, CFG_CFGI_DATA_READY, CFG_CFGI_DELETE_CKP, CFG_CFGI_BUILDRUN};

@@ -64,17 +64,6 @@ void GiveBack(const CFG_WAIT_MSG_BUF &stContext, CFG_UNLOCK_MODE enMode, CFG_LOC
         --pstLocal->stQuery.AppdataProcNum;
 }
 
-template <class Condition> void EndRequests(uint32_t uiLrID, Condition isMeant, CFG_LOCAL_DATA *pstLocal)
-{
-    uint16_t usQueueID = CFG_QUEUE_NONE;
-    if (CFG_GetAppQueueID(uiLrID, 0, pstLocal, &usQueueID) || CFG_CheckValidQueue(usQueueID, pstLocal))
-        return;
-    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueID].stMsgList))
-        if ((stContext.usMsgType == CFG_APPCFGI_REQUEST_APPDATA || stContext.usMsgType == CFG_APPCFGI_GET_CFGFILE) &&
-            stContext.usSessionId != CFG_SESSION_NONE && isMeant(stContext))
-            CFG_ExecAppcfgiMsgWaitTimeOutProc(&stContext, usQueueID, pstLocal);
-}
-
 // What the application wants, behind the head.
 std::string_view WishOf(const DMS_MSG *pstReq)
 {
@@ -190,14 +179,15 @@ uint32_t CreateAnswer(const DMS_MSG *pstReq, CFG_APPDATA_REQ stBody, uint32_t ui
 
 void EndOlderRequests(const DMS_MSG *pstReq, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 {
-    EndRequests(
-        uiLrID,
-        [&](const CFG_WAIT_MSG_BUF &stOlder) {
-            return stOlder.usMsgType == pstReq->ucMsgType && stOlder.uiTransNo != MsgTransNo(pstReq) &&
-                   CFG_CommMsgSendIdGet(stOlder.pMsg) == CFG_CommMsgSendIdGet(pstReq) &&
-                   WishOf(stOlder.pMsg) == WishOf(pstReq);
-        },
-        pstLocal);
+    uint16_t usQueueID = CFG_QUEUE_NONE;
+    if (CFG_GetAppQueueID(uiLrID, 0, pstLocal, &usQueueID) || CFG_CheckValidQueue(usQueueID, pstLocal))
+        return;
+    for (CFG_WAIT_MSG_BUF &stOlder : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueID].stMsgList))
+        if (stOlder.usMsgType == pstReq->ucMsgType && stOlder.uiTransNo != MsgTransNo(pstReq) &&
+            stOlder.usSessionId != CFG_SESSION_NONE &&
+            CFG_CommMsgSendIdGet(stOlder.pMsg) == CFG_CommMsgSendIdGet(pstReq) &&
+            WishOf(stOlder.pMsg) == WishOf(pstReq))
+            CFG_ExecAppcfgiMsgWaitTimeOutProc(&stOlder, usQueueID, pstLocal);
 }
 
 uint32_t CFG_MsgRequestAppDataReqProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
