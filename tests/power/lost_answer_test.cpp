@@ -23,11 +23,16 @@ protected:
     {
         return std::to_string(number) + ", " + held.Name() + (number % 2 ? ", and the partner begins anew" : "");
     }
-    static board::Task<uint32_t> BeginCommit(User &user)
+    using Work = std::function<board::Asker::Question(board::Session &)>;
+    static board::Task<uint32_t> Begin(Work work, board::Session &session)
     {
-        board::Asker::Question question = user.Session().Commit();
+        board::Asker::Question question = work(session);
         const board::Reply reply = co_await question;
         co_return reply.result;
+    }
+    static board::Task<uint32_t> BeginCommit(User &user)
+    {
+        return Begin([](board::Session &session) { return session.Commit(); }, user.Session());
     }
     // Longer than the three commits that may have to be given up.
     void Settle() { PLT_Advance(110 * MINUTE_MS); }
@@ -121,7 +126,6 @@ TEST_F(LostAnswer, LeavesNoVirtualSystemThatOnlyTheConfigurationHasOrOnlyTheBoar
 // Whatever it worked at, whoever has asked for it hears so at once, and the next one can commit.
 TEST_F(LostAnswer, KeepsNobodyWaitingForAPartnerThatHasBegunAnew)
 {
-    using Work = std::function<board::Asker::Question(board::Session &)>;
     const board::Session::Earlier earlier{.commits = 1};
     const std::pair<const char *, Work> works[] = {
         {"rollback", [&](board::Session &session) { return session.Rollback(earlier); }},
@@ -135,11 +139,6 @@ TEST_F(LostAnswer, KeepsNobodyWaitingForAPartnerThatHasBegunAnew)
              return session.Act(CFG_ACTION_USER_LABEL_CKP, board::BytesOf(record), 3);
          }},
     };
-    const auto do_ = [](const Work &work, board::Session &session) -> board::Task<uint32_t> {
-        board::Asker::Question question = work(session);
-        const board::Reply reply = co_await question;
-        co_return reply.result;
-    };
     for (const auto &[name, work] : works)
         for (unsigned number = 0; !HasFailure(); ++number) {
             const std::string mtu = std::to_string(1600 + number);
@@ -147,7 +146,7 @@ TEST_F(LostAnswer, KeepsNobodyWaitingForAPartnerThatHasBegunAnew)
             User user(*this);
             ASSERT_EQ(name == std::string("rollback") ? 0u : user.Edit("port port2 mtu " + mtu), 0u);
             HeldAnswer held(number);
-            const board::Task<uint32_t> done = do_(work, user.Session());
+            const board::Task<uint32_t> done = Begin(work, user.Session());
             Run([&] { return held.HasCome() || done.Done(); }, 5000);
             if (!held.HasCome())
                 break;

@@ -2,6 +2,7 @@
 #include "query/test_run_abort.h"
 
 #include <filesystem>
+#include <optional>
 
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback/rollback_pass.h"
@@ -61,20 +62,27 @@ TEST_F(ExpiredTrial, WaitsUntilAnApplicationHasItsData)
     ExpectOver();
 }
 
+// Nor for the objects that an ADM was about to tell when it died.
 TEST_F(ExpiredTrial, WaitsNoLongerForAnApplicationThatHasDiedMeanwhile)
 {
     User owner(*this);
     ASSERT_EQ(owner.Edit("fabric 1 delay 200"), 0u);
     ASSERT_EQ(Ask(owner.Session().Commit(), 5 * MINUTE_MS).result, 0u);
-    Begin(owner);
-    {
-        auto objects = Host().App().FetchObjects();
+    for (const uint32_t partner : {PLT_TYPE_APPCFG, PLT_TYPE_ADM}) {
+        SCOPED_TRACE(partner);
+        Begin(owner);
+        std::optional objects(Host().App().FetchObjects());
         Run([] { return false; }, 10000);
+        if (partner == PLT_TYPE_APPCFG)
+            objects.reset(); // it goes with the application
+        Host().RestartPartner(partner);
+        if (objects) {
+            EXPECT_EQ(Wait(std::move(*objects), 1000), CFG_ERR_MSG_PROC_TIME_OUT);
+        }
+        EXPECT_TRUE(IsTakenBackWithin(5 * MINUTE_MS)); // the application gets its data first
+        EXPECT_EQ(Wait(Host().App().CheckCode()), 0u);
+        ExpectOver();
     }
-    Host().RestartApplication();
-    EXPECT_TRUE(IsTakenBackWithin(5 * MINUTE_MS)); // it is back, and gets its data first
-    EXPECT_EQ(Wait(Host().App().CheckCode()), 0u);
-    ExpectOver();
 }
 
 TEST_F(ExpiredTrial, OutlastsAnApplicationThatNeverTakesItsData)
