@@ -5,6 +5,7 @@
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/pair.h"
 #include "tests/fixture/virtual_systems.h"
 #include "tests/power/cut.h"
 #include "tests/power/held_back.h"
@@ -299,6 +300,44 @@ TEST_F(VirtualSystems, AStartFromAnotherDatabaseMayBeCutOff)
             ASSERT_EQ(Create(RED, "red"), 0u);
             ASSERT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
         }
+    }
+}
+
+// Each board has gone on alone. What the fill brings counts when all has come: their files and names, too.
+using SystemsOfTwoBoards = WithVirtualSystems<BoardPair>;
+
+TEST_F(SystemsOfTwoBoards, StartWithWhatTheirBoardRanWhenItsFillIsCutOff)
+{
+    SaveAll("all.dat");
+    Fill();
+    KillStandby();
+    ASSERT_EQ(Configure(0, {"port own"}) | Configure(RED, {"vlan 3 8"}) | Configure(BLUE, {"vlan 4 8"}), 0u);
+    const std::string own = Running();
+    StartOtherAlone();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    ASSERT_EQ(Configure(RED, {"vlan 3 9"}) | Configure(0, {"port brought", "undo vscontainer 4"}), 0u);
+    ASSERT_TRUE(Run([] { return StateOf(BLUE) == CFG_VS_NONE; }, MINUTE_MS));
+    ASSERT_EQ(Create(BLUE, "blue"), 0u); // another one
+    ASSERT_EQ(Configure(BLUE, {"vlan 4 9"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "other.cfg") | SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    const std::string brought = Running();
+    SwitchOff();
+    ExchangeBoards();
+    other.Start(folder, true);
+    const auto role = std::exchange(configuration.uiRole, CFG_HA_ROLE_STANDBY);
+    const std::vector<std::string> disks = DisksOfDifferentStarts(folder, [&] {
+        Start();
+        EXPECT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, MINUTE_MS));
+    });
+    configuration.uiRole = role;
+    other.Stop(SIGKILL);
+    for (const std::string &disk : disks) {
+        SCOPED_TRACE(disk);
+        SwitchOff();
+        PutDiskBack(disk, folder);
+        Start();
+        ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+        EXPECT_THAT(Running(), testing::AnyOf(brought, disk == disks.back() ? brought : own));
     }
 }
 

@@ -25,6 +25,7 @@
 #include "platform/model/point.h"
 #include "platform/model/trial_note.h"
 #include "platform/system/protected_file.h"
+#include "vs/held_file.h"
 #include "vs/startup_source.h"
 #include "vs/waiting_files.h"
 
@@ -80,6 +81,7 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal); // from here on the next start gives what has come
+    TakeHeldFileNotesOfFill();
     // Whether they wait is known from the list of startup files, which the batch has brought.
     CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     DeleteFilesOfAbsentVs(pstLocal);
@@ -100,8 +102,10 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
         pstLocal->isCfg2dbRestore = 0; // whatever this board has started from
         DropHeldFiles(pstLocal);
     }
-    if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
-        Report(KeepInStore(pstLocal), "KeepInStore"); // should the power fail before all has come
+    if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal)) { // the power may fail in between
+        Report(KeepInStore(pstLocal), "KeepInStore");
+        MarkHeldFilesInFill(pstLocal);
+    }
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_EFFECT, uiRet);
     AddStep(szTrace, "DefaultEffect ret(%u)\n", uiRet);

@@ -330,13 +330,14 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         if (bKnown && IsText(stSection.szName) && IsVsName(stSection.szName)) {
             SetFilesOfEarlierVsAside(stEntry.uiVrID, stSection.szName, stSection.ullBirth, pstLocal);
             CFG_NewVsStartupKey(stEntry.uiVrID, stSection.szName, pstLocal);
+            MarkHeldFileInFill(stEntry.uiVrID);
         }
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (bKnown) {
             if (IsOtherBirth(stEntry.uiVrID, stSection.ullBirth))
                 DeleteFilesOfEarlierVs(pstList->uiLrID, stEntry, pstLocal);
-            WriteHeldFileNote(stEntry.uiVrID, stSection.stHeld);
+            TakeHeldFileNote(stEntry.uiVrID, stSection.stHeld);
             // The birth comes last: after a power cut before this, the next list deletes the files of the earlier one.
             Report(SetBirthOfVs(stEntry.uiVrID, stSection.ullBirth), "BirthOfVs");
         }
