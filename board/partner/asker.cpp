@@ -2,8 +2,13 @@
 
 #include <algorithm>
 
+#include "frame/entry/timer_dispatch.h"
+#include "frame/state/local_data.h"
+
 namespace board
 {
+
+constexpr uint32_t PATIENCE_MS = 60000;
 
 bool Reply::HasChanges() const
 {
@@ -19,6 +24,8 @@ uint32_t Asker::NextTransNo()
 
 Asker::Question::~Question()
 {
+    if (timer)
+        QEB_ReltmrStop(timer);
     if (transNo) // given up: its answer may still come
         std::ranges::replace(asker.questions[transNo], this, nullptr);
 }
@@ -35,8 +42,11 @@ bool Asker::Question::await_suspend(std::coroutine_handle<> waiting)
     uint16_t interface = DMS_MsgRecvIidGet(request.get());
     uint32_t length = DMS_MsgLenGet(request.get());
     reply.result = QEB_SEND_MSG(receiver, QEB_MSG_QUE_ID_APP_1ST, interface, request.release(), length);
-    if (reply.result == CFG_OK)
+    if (reply.result == CFG_OK) {
+        if (again)
+            QEB_ReltmrMsgStart(&timer, asker.Id(), PATIENCE_MS, transNo, 0, nullptr, CFG_TIMER_ONCE);
         return true;
+    }
     asker.ForgetLast(asker.questions.find(transNo));
     transNo = 0;
     return false;
@@ -69,8 +79,22 @@ bool Asker::EndQuestionsTo(uint32_t receiver)
     return !open.empty();
 }
 
+// Behind a switch-over the other board's component has the work, and goes on in its own way.
+bool Asker::AskAgain(const DMS_MSG &timer)
+{
+    const auto found = questions.find(reinterpret_cast<const CFG_TIMER_MSG &>(timer).astRec[0].uiTimerName);
+    if (found == questions.end())
+        return false;
+    for (Question *question : found->second)
+        if (question && question->again && g_pstCfgThis && IsActiveBoard(g_pstCfgThis))
+            CMF_SndMsg(question->receiver, question->again.release());
+    return true;
+}
+
 void Asker::Handle(const DMS_MSG &message)
 {
+    if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER && AskAgain(message))
+        return;
     auto found = questions.find(TransNo(message));
     uint8_t phase = CMF_GetTransType(&message);
     bool isAnswer = DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_SMP && phase >= CFG_MSGTRANS_TYPE_MID_RSP;

@@ -42,6 +42,13 @@ public:
             progress = std::move(call);
             return *this;
         }
+        // Asked once more when there is no answer for a minute: the request may be lost. For those that are served once,
+        // however often they come, or do no harm when they are served twice.
+        Question &Repeat()
+        {
+            again = request ? Copy(*request) : nullptr;
+            return *this;
+        }
         bool await_ready() const { return false; }
         bool await_suspend(std::coroutine_handle<> next);
         Reply await_resume() { return std::move(reply); }
@@ -50,7 +57,8 @@ public:
         friend Asker;
         Asker &asker;
         uint32_t receiver;
-        Message request;
+        Message request, again;
+        uint64_t timer = 0; // until it is asked again
         bool pages;
         std::function<void()> progress;
         uint32_t transNo = 0; // while it waits
@@ -77,6 +85,7 @@ private:
     // Null: given up.
     using Questions = std::map<uint32_t, std::vector<Question *>>;
     void ForgetLast(Questions::iterator number);
+    bool AskAgain(const DMS_MSG &timer);
 
     // One that begins anew goes on counting: its first request is none that is known already.
     static inline std::atomic<uint16_t> lastTrans = 0;

@@ -66,7 +66,7 @@ uint32_t QEB_SEND_MSG(uint32_t receiver, uint32_t queue, uint16_t interface, DMS
     return send(receiver, queue, interface, message, length);
 }
 
-HeldAnswer::HeldAnswer(unsigned number) : left(number)
+HeldAnswer::HeldAnswer(unsigned number, uint32_t phase) : left(number), phase(phase)
 {
     answerHolder = this;
 }
@@ -81,7 +81,7 @@ bool HeldAnswer::Takes(uint32_t receiver, uint32_t queue, uint16_t interface, DM
     const uint32_t sender = PLT_TypeOf(DMS_MsgSendCidGet(&answer));
     const bool isPartners =
         sender == PLT_TYPE_DBMS || sender == PLT_TYPE_ECM || sender == PLT_TYPE_ADM || sender == PLT_TYPE_APPCFG;
-    if (HasCome() || !isPartners || CMF_GetTransType(&answer) != CFG_MSGTRANS_TYPE_TER_RSP || left--)
+    if (HasCome() || !isPartners || CMF_GetTransType(&answer) != phase || left--)
         return false;
     partner = sender;
     name = "answer of " + std::to_string(sender) + " to type " + std::to_string(answer.ucMsgType);

@@ -37,8 +37,8 @@ private:
 class HeldAnswer
 {
 public:
-    explicit HeldAnswer(unsigned number);
-    ~HeldAnswer(); // it is lost
+    explicit HeldAnswer(unsigned number, uint32_t phase = CFG_MSGTRANS_TYPE_TER_RSP); // or of their own requests
+    ~HeldAnswer();                                                                    // it is lost
     HeldAnswer(const HeldAnswer &) = delete;
     HeldAnswer &operator=(const HeldAnswer &) = delete;
 
@@ -51,6 +51,7 @@ private:
     friend uint32_t QEB_SEND_MSG(uint32_t, uint32_t, uint16_t, DMS_MSG *, uint32_t);
     bool Takes(uint32_t receiver, uint32_t queue, uint16_t interface, DMS_MSG &message, uint32_t length);
     unsigned left;
+    const uint32_t phase;
     uint32_t partner = 0;
     std::string name;
     std::function<void()> send;

@@ -61,6 +61,35 @@ TEST_F(LostAnswer, LeavesNoResetHalfDone)
     }
 }
 
+TEST_F(LostAnswer, LeavesNoResetUndoneThatAsksAPartnerWhileHeIsAway)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    const std::string saved = Running(RED);
+    for (unsigned number = 0; !HasFailure(); ++number) {
+        SCOPED_TRACE(number);
+        ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+        User user(*this);
+        const uint32_t type = number % 2 ? PLT_TYPE_ECM : PLT_TYPE_DBMS;
+        bool isAway = false;
+        const BeforeEachMessage leaves([&, left = number]() mutable {
+            if (!isAway && left-- == 0) {
+                PLT_RemovePeer(PLT_MakeCid(type, 0, 1), false);
+                isAway = true;
+            }
+        });
+        board::Task<uint32_t> reset = Begin([](board::Session &session) { return session.Reset(RED); }, user.Session());
+        if (!Run([&] { return isAway; }, 5000))
+            break;
+        Host().RestartPartner(type);
+        EXPECT_EQ(Wait(std::move(reset), MINUTE_MS), 0u);
+        EXPECT_EQ(user.End(), 0u);
+        Settle();
+        EXPECT_EQ(Running(RED), saved);
+    }
+}
+
 TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
 {
     const auto isToldOfIt = [&](bool isThere) {
@@ -99,6 +128,35 @@ TEST_F(LostAnswer, LeavesNoVirtualSystemHalfMadeOrHalfDeleted)
         }
     }
     EXPECT_GT(lost, 10u);
+}
+
+// It is a partner's own request that is lost, and both live.
+TEST_F(LostAnswer, LeavesNoResetOrDeletionUndoneThatWasNeverAskedFor)
+{
+    unsigned lost = 0;
+    for (const bool isDeletion : {false, true}) {
+        bool isLost = true;
+        for (unsigned number = 0; isLost && !HasFailure(); ++number) {
+            SCOPED_TRACE(std::to_string(number) + (isDeletion ? ", deletion" : ", reset"));
+            ASSERT_EQ(StateOf(RED) == CFG_VS_NONE ? Create(RED, "red") : 0u, 0u);
+            ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+            User user(*this);
+            ASSERT_EQ(isDeletion ? user.Edit("undo vscontainer 3") : 0u, 0u);
+            const HeldAnswer held(number, CFG_MSGTRANS_TYPE_ORG_REQ);
+            board::Task<uint32_t> done =
+                isDeletion ? BeginCommit(user)
+                           : Begin([](board::Session &session) { return session.Reset(RED); }, user.Session());
+            isLost = Run([&] { return held.HasCome(); }, 5000);
+            lost += isLost;
+            Settle();
+            const uint32_t result = Wait(std::move(done), MINUTE_MS);
+            EXPECT_TRUE(isDeletion || !result);
+            EXPECT_EQ(Running(RED).empty(), !result);
+            EXPECT_EQ(StateOf(RED), isDeletion && !result ? CFG_VS_NONE : CFG_VS_RUNNING);
+            EXPECT_EQ(user.End(), 0u);
+        }
+    }
+    EXPECT_GT(lost, 5u);
 }
 
 // The ADM has told of it already, or is just about to, when it begins anew.

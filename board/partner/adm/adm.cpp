@@ -156,13 +156,14 @@ public:
     {
         if (followsStore)
             PLT_StoreWatch(nullptr, nullptr);
+        QEB_ReltmrStop(reminder);
     }
 
 private:
     void HandleRequest(const DMS_MSG &message) override
     {
         if (DMS_MsgSendCidGet(&message) == Id())
-            return Follow();
+            return isCalled ? Follow() : void();
         constexpr Row<Adm> TABLE[] = {
             {CFG_CFGI_DATA_READY, &Adm::DataReady}, {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
             {CFG_CFGI_COMMIT, &Adm::Effect},        {CFG_CFGI_REQUEST_APPDATA, &Adm::Provide},
@@ -385,8 +386,11 @@ private:
     {
         unsigned known = views->deletions;
         const std::vector<Change> changes = StrayVirtualSystems();
-        for (const Change &change : changes)
-            co_await Tell({&change, 1});
+        for (const Change &change : changes) {
+            Question question = Tell({&change, 1});
+            question.Repeat();
+            co_await question;
+        }
         if (!changes.empty() && StrayVirtualSystems().empty()) // else the next commit looks again
             views->deletions.compare_exchange_strong(known, 0);
         co_return CFG_OK;
@@ -408,8 +412,12 @@ private:
 
     void OnStoreChange()
     {
-        if ((IsStandby() || views->deletions) && !isCalled.exchange(true) &&
-            Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id()))
+        if (!(IsStandby() || views->deletions) || isCalled.exchange(true))
+            return;
+        constexpr uint32_t MINUTE_MS = 60000;
+        QEB_ReltmrStop(reminder);
+        QEB_ReltmrMsgStart(&reminder, Id(), MINUTE_MS, 0, 0, nullptr, CFG_TIMER_ONCE); // should the message be lost
+        if (Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id()))
             isCalled = false;
     }
 
@@ -535,6 +543,7 @@ private:
     const bool followsStore;
     std::shared_ptr<Views> views = Views::OfBoard();
     std::atomic<bool> isCalled = false; // Follow
+    uint64_t reminder = 0;
     struct Distribution {
         uint32_t number = 0;
         std::vector<Change> newSystems; // their deletions

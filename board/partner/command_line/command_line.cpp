@@ -31,6 +31,7 @@ constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
 constexpr uint64_t PATIENCE_MS = 5000; // the longest silence towards those who wait; who has given up waits for 10 s
 constexpr uint64_t LONGEST_LINE_MS = 3600000;
 constexpr uint32_t CONNECT_MS = 500;
+constexpr int MOST_TRIES = 10;
 constexpr size_t MOST_REFUSED = 10; // lines of a text, which is played anew without each of them
 
 enum Outcome : uint32_t { GOOD = 0, WARNINGS = 1, FAILED = 2 };
@@ -141,8 +142,12 @@ private:
             at += line.size() + 1;
             if (sender)
                 sender->atLine = &session;
+            const uint64_t since = PLT_NowMs();
             Reply reply = co_await session.Edit(line);
-            if (reply.result == CFG_ERR_MSG_PROC_TIME_OUT && !sender) // a partner was lost: nobody else would repeat it
+            // A partner was lost, perhaps more than one: nobody else would repeat it.
+            for (int tries = 1; reply.result == CFG_ERR_MSG_PROC_TIME_OUT && !sender && tries < MOST_TRIES &&
+                                PLT_NowMs() - since < LONGEST_LINE_MS;
+                 ++tries)
                 reply = co_await session.Edit(line);
             if (reply.result)
                 play.warnings.push_back(model::WithoutSecrets(line) + ": " + Reason(session, reply.result));

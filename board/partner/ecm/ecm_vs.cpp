@@ -255,7 +255,9 @@ Task<uint32_t> Ecm::Configure(uint32_t vs, std::vector<std::string> lines)
                 co_return CFG_ERR_MALLOC_FAILED;
             message::View(order.get()).Set(atom + sizeof(CMF_ATOM), model::Load<uint32_t>(row.Bytes().data()));
         }
-        Reply reply = co_await Ask(PLT_CFG_PID, std::move(order));
+        Question question = Ask(PLT_CFG_PID, std::move(order));
+        question.Repeat();
+        const Reply reply = co_await question;
         if (reply.result)
             co_return reply.result;
     }

@@ -410,7 +410,8 @@ uint32_t CFG_REL_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_COCKET_NODE *
         if (bOrder)
             CMF_CFGI_ConvertMsgHTON(pstMsg);
         uint32_t uiRet = CO_KalvoMsgSend(pstLocal->pvCoInst, pstNode->pvCocket, pstMsg, nullptr);
-        if (uiRet == CFG_OK)
+        // A partner who is away for the moment begins anew, like one that has got the request.
+        if (uiRet == CFG_OK || (uiRet == PLT_CO_PEER_DOWN && pstOpen))
             return CFG_OK;
         ForgetRequest(pstOpen, pstLocal);
         if (uiRet != PLT_CO_BUSY)
