@@ -216,6 +216,30 @@ TEST_F(LostAnswer, KeepsNobodyWaitingForAPartnerThatHasBegunAnew)
         }
 }
 
+// The command line goes on with what the one who is gone has asked for, and the next one at the lock would meet its commit.
+TEST_F(LostAnswer, EndsNoRollbackBeforeItsLastCommit)
+{
+    constexpr unsigned FIRST_PASS = 17, SECOND_PASS = 28, MOMENTS = 6; // about where they commit, in messages
+    for (unsigned moment = 0; moment < MOMENTS * 2 * MOMENTS && !HasFailure(); ++moment) {
+        SCOPED_TRACE(moment);
+        ASSERT_EQ(Configure(0, {"port port1 mtu " + std::to_string(1600 + moment), "port late"}), 0u);
+        User user(*this);
+        board::Task<uint32_t> rollback =
+            Begin([](board::Session &session) { return session.Rollback({.commits = 1}); }, user.Session());
+        const auto diesAfter = [&](uint32_t partner, unsigned messages) {
+            while (messages--)
+                PLT_Step();
+            Host().RestartPartner(partner);
+        };
+        diesAfter(PLT_TYPE_ADM, FIRST_PASS + moment % MOMENTS);
+        diesAfter(PLT_TYPE_ECM, SECOND_PASS + moment / MOMENTS);
+        EXPECT_EQ(Wait(std::move(rollback), MINUTE_MS), 0u);
+        EXPECT_EQ(user.End(), 0u);
+        PLT_Advance(MINUTE_MS);
+        EXPECT_EQ(Wait(Host().App().CheckCode(), MINUTE_MS), 0u) << "the application holds something else";
+    }
+}
+
 // Who sits at the board reads who is waited for.
 TEST_F(LostAnswer, KeepsNoBoardFromStarting)
 {
