@@ -181,6 +181,7 @@ void Host::StartPartners()
 uint32_t Host::Destruct(CFG_LOCAL_DATA *component)
 {
     const uint32_t destructed = CFG_CompDestruct(component);
+    ForgetAnswers(0);
     if (running)
         InstallForRenewal() ? running->StartPartners() : running->RestartPartner(PLT_TYPE_DBMS);
     return destructed;

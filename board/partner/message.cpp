@@ -192,9 +192,9 @@ uint32_t Writer::SendTo(uint32_t receiver)
     return QEB_SEND_MSG(receiver, QEB_MSG_QUE_ID_APP_1ST, CONFIGURATION, message.release(), length);
 }
 
-bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel)
+bool RepeatAnswer(uint32_t partner, const DMS_MSG &message)
 {
-    const auto given = GivenTo(cancel, partner);
+    const auto given = GivenTo(message, partner);
     if (given == givenAnswers.end() || given->bytes.empty())
         return false;
     const auto length = static_cast<uint32_t>(given->bytes.size());
@@ -218,8 +218,7 @@ bool IsCancelled(uint32_t partner, const DMS_MSG &order)
 
 void ForgetAnswers(uint32_t partner)
 {
-    std::erase_if(givenAnswers,
-                  [&](const GivenAnswer &one) { return one.partner == partner || one.receiver == partner; });
+    std::erase_if(givenAnswers, [&](const GivenAnswer &one) { return !partner || one.partner == partner; });
 }
 
 size_t Writer::Room() const

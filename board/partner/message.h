@@ -83,13 +83,13 @@ private:
     Message message; // null when memory was short: then nothing is sent
 };
 
-// A cancel of an action that is over: whoever gives it up may have lost the answer, and gets it again. False when the
+// An action that is over is cancelled, or asked for again: the answer may be lost, and is given once more. False when the
 // partner has not answered such a request lately.
-bool RepeatAnswer(uint32_t partner, const DMS_MSG &cancel);
+bool RepeatAnswer(uint32_t partner, const DMS_MSG &message);
 // A cancel that finds no order may have overtaken it: then the order is not carried out when it comes.
 void ExpectCancelled(uint32_t partner, const DMS_MSG &cancel);
 bool IsCancelled(uint32_t partner, const DMS_MSG &order);
-// A partner that begins anew knows of none.
+// A partner that begins anew knows of none. 0: the component does, and counts its requests from the beginning.
 void ForgetAnswers(uint32_t partner);
 
 } // namespace board

@@ -175,8 +175,6 @@ uint32_t CFG_ParseAppTransFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
             Report(CFG_QvCfgOperExecFsmHandle(pstCtx, CFG_QVCM_EVT_STEP_OVER, pstLocal), "CfgOperTRANSExec");
         break;
     case CFG_APP_TRANS_ROLLBACK:
-        if (IsPassStillPlayed(pstCtx, uiRetCode, ppstRsp, pstLocal))
-            break;
         Report(CFG_CliRollbackFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "CliRollback");
         CFG_DestoryAppTransMsgContext(pstCtx, uiRetCode, pstLocal);
         break;

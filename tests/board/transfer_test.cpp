@@ -839,16 +839,23 @@ TEST_F(TransfersOfASystem, MoveItsOwnConfigurationOnly)
     }
 }
 
-// It says in time that it is still at it.
+// It says in time that it is still at it. So it does when the ECM, which has ordered it, begins anew.
 TEST_F(TransfersOfASystem, AFetchedCommandMayTakeItsTime)
 {
-    Write(Ftp().Path("slow.txt"), "port first\ntunnel 0 25 delay 45\nport last\n");
-    const Row row = ByFtp(CFG_QVCM_NET2RUN, "slow.txt");
-    ASSERT_EQ(Set(row), 0u);
-    RunInRealTime([&] { return Running().find("port first") != std::string::npos; });
-    Pass(50000);
-    EXPECT_EQ(End(row), DONE);
-    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("tunnel 0 25 "), HasSubstr("port last")));
+    for (const std::string slot : {"25", "26"}) {
+        Write(Ftp().Path("slow.txt"),
+              "port first" + slot + "\ntunnel 0 " + slot + " delay 45\nport last" + slot + "\n");
+        const Row row = ByFtp(CFG_QVCM_NET2RUN, "slow.txt");
+        ASSERT_EQ(Set(row), 0u);
+        RunInRealTime([&] { return Running().find("port first" + slot) != std::string::npos; });
+        if (slot == "26")
+            Host().RestartPartner(PLT_TYPE_ECM);
+        Pass(40000);
+        EXPECT_EQ(StateNow(), CFG_QVCM_STATE_ACTIVE);
+        Pass(10000);
+        EXPECT_EQ(End(row), DONE);
+        EXPECT_THAT(Running(), testing::AllOf(HasSubstr("tunnel 0 " + slot), HasSubstr("port last" + slot)));
+    }
 }
 
 // ---- Automatic saves afterwards -----------------------------------------------------------------

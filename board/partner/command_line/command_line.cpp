@@ -115,14 +115,19 @@ private:
         CommandLine &line;
     };
 
+    auto FindWaiting(const DMS_MSG &message)
+    {
+        return std::ranges::find_if(waiting, [&](const Waiting *one) {
+            return DMS_MsgSendCidGet(&one->request) == DMS_MsgSendCidGet(&message) &&
+                   TransNo(one->request) == TransNo(message);
+        });
+    }
+
     void Cancel(const DMS_MSG &message)
     {
         if (RepeatAnswer(Id(), message))
             return;
-        const auto found = std::ranges::find_if(waiting, [&](const Waiting *one) {
-            return DMS_MsgSendCidGet(&one->request) == DMS_MsgSendCidGet(&message) &&
-                   TransNo(one->request) == TransNo(message);
-        });
+        const auto found = FindWaiting(message);
         if (found == waiting.end())
             ExpectCancelled(Id(), message);
         else
@@ -349,6 +354,9 @@ private:
     {
         if (IsCancelled(Id(), message))
             return void(Answer(message, CFG_ERR_CONFIG_CANCEL).Send());
+        // Whoever has asked for it has begun anew, and asks again.
+        if (RepeatAnswer(Id(), message) || FindWaiting(message) != waiting.end())
+            return;
         message::View view(&message);
         const uint32_t block = view.FirstBlock();
         const uint32_t cid = block ? message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId : 0;

@@ -160,12 +160,13 @@ Task<uint32_t> Ecm::Carry(Message request)
     return CarryTo(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), CFG_INFO_CLI_UNAVAILABLE, std::move(request));
 }
 
-// The component waits for the work as long as it hears of it.
+// The component waits for the work as long as it hears of it. The order has the request's own number: the next ECM asks
+// for the same.
 Task<uint32_t> Ecm::CarryTo(uint32_t worker, uint32_t whenAbsent, Message request)
 {
     message::View view(request.get());
     uint32_t block = view.FirstBlock();
-    Writer order(Id(), CFG_CFGI_ACTION, CMF_GetSessionID(request.get()), NextTransNo());
+    Writer order(Id(), CFG_CFGI_ACTION, CMF_GetSessionID(request.get()), TransNo(*request));
     order.AddWhole({view.Byte(block), 4u + view.HeadAt(block).length}, 1);
     Message command = order.Take();
     PassCancelOn(*request, worker, command.get());

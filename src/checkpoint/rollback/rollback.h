@@ -55,7 +55,6 @@ inline constexpr uint16_t CFG_ROLLBACK_ANSWERED = 2;      // the agent wants no 
 inline constexpr uint16_t CFG_ROLLBACK_ENDING = 4;        // the standby is being told of the end
 inline constexpr uint16_t CFG_ROLLBACK_VS_ANEW = 8;       // a virtual system is back, without all that it had
 inline constexpr uint16_t CFG_ROLLBACK_UNANSWERED = 16;   // a pass was given up: somebody has not answered
-inline constexpr uint16_t CFG_ROLLBACK_ORPHANED = 32;     // a pass goes on without the one who had it played
 inline constexpr uint16_t CFG_ROLLBACK_NO_STATE = 0xFFFF; // usOrigSessionState
 
 // What the agent hears in between (CFG_SendActMidRspForRollback).

@@ -41,7 +41,6 @@ constexpr char MEMORY_WAS_SHORT[] =
 constexpr char VS_IS_EMPTY[] =
     "!A virtual system was made anew. What it had before its deletion cannot be taken back.\r\n";
 constexpr uint32_t INFO_CONFLICT = 0xAE42;
-constexpr uint16_t SUB_TRANS_PASS = 7;
 
 // uiCliExecRslt of the handle.
 enum PassResult : uint32_t { CLEAN = 0, WARNINGS = 1, CONFLICT = 2 };
@@ -391,6 +390,7 @@ uint32_t CFG_NotifyCliRollback(CFG_WAIT_MSG_BUF *pstContext, const char *szDiffF
 
 uint32_t CFG_CliRollbackStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
+    constexpr uint16_t SUB_TRANS_PASS = 7;
     constexpr uint32_t PASS_MS = 240000, FIELDS = 14;
     if (!pstTrans || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
@@ -450,28 +450,6 @@ uint32_t CFG_InitCliExecCmdForRollback(CFG_CLI_EXEC_CMD *pstCmd, uint16_t usSess
     pstCmd->uiLocalUserId = pstSession->uiLocalUserId;
     pstCmd->uiFileAuthorType = pstSession->uiFileAuthorType;
     return CFG_OK;
-}
-
-bool IsPassStillPlayed(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr uint32_t LOOK_MS = 1000;
-    uint32_t uiLrID = 0, uiVrID = 0, uiTransNo = CFG_TRANS_NONE;
-    CFG_SUB_TRANS_CTX *pstStep = nullptr;
-    DEP_SessionGetDomainIDBySessId(pstTrans->usAppSessionId, &uiLrID, &uiVrID, pstLocal);
-    CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
-    if (!pstHandle)
-        return false;
-    const bool bWasLed =
-        !(std::exchange(pstHandle->usFlags, pstHandle->usFlags & ~CFG_ROLLBACK_ORPHANED) & CFG_ROLLBACK_ORPHANED);
-    if (uiRet != CFG_ERR_MSG_PROC_TIME_OUT || pstHandle->TempSessionForCli == CFG_SESSION_NONE ||
-        (bWasLed && !(ppstRsp && *ppstRsp)) || // he is silent, and has not begun anew
-        CFG_GetSubTransMsgContextByTransId(pstTrans->uiSubTransId, &pstStep, pstLocal) == CFG_OK || // all time is over
-        CFG_AllocMsgTransID(pstLocal, &uiTransNo) ||
-        CFG_CreateSubTransMsgContext(pstTrans, SUB_TRANS_PASS, uiTransNo, LOOK_MS, &pstStep, pstLocal))
-        return false;
-    pstStep->uiGivenUp = uiRet; // at the step's end there is nobody to be told
-    pstHandle->usFlags |= CFG_ROLLBACK_ORPHANED;
-    return true;
 }
 
 uint32_t CFG_CliRollbackFinish(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)

@@ -62,10 +62,6 @@ uint32_t CFG_GetCfgDiffLen(DMS_MSG *pstRsp, uint16_t *pusLen, CFG_LOCAL_DATA *ps
 
 } // extern "C"
 
-// Whoever has the pass played may begin anew, and the command line goes on with it. Then the pass is not over, and its
-// end comes once more.
-bool IsPassStillPlayed(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
-
 // A partner has not answered in time. What a pass has committed stays in force, and is no failure: then only the
 // rollback's checkpoint is missing. The context may be gone afterwards.
 void GiveUpRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);

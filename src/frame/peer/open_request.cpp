@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
+#include "checkpoint/clear/clear_record.h"
 #include "checkpoint/commit_checkpoint.h"
+#include "file/inner_transaction.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
@@ -20,6 +23,7 @@ struct OpenRequest {
     uint32_t uiPartner;
     bool bCheckpoint;
     CFG_CFGI_MSG_HDR stHead; // the request's
+    DMS_MSG *pstAgain;       // for the next one; null: it is answered in his name
 };
 
 namespace
@@ -35,6 +39,16 @@ bool IsNoMatter(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA
     constexpr uint8_t TYPES[] = {CFG_CFGI_STOP_COMMIT, CFG_CFGI_DATA_READY, CFG_CFGI_DELETE_CKP, CFG_CFGI_BUILDRUN};
     return pstLocal->CompState != CFG_COMP_STATE_DATA_READY || std::ranges::count(TYPES, pstMsg->ucMsgType) ||
            (pstMsg->ucMsgType == CFG_CFGI_DELETE_SESSION && uiReceiver == pstLocal->uiDbmsCid);
+}
+
+// The ECM has the command line play it, and that one goes on when the ECM is gone. The next ECM asks for the answer.
+bool IsPlayed(const DMS_MSG *pstMsg)
+{
+    DEP_OBJ_BLOCK stAction{};
+    if (pstMsg->ucMsgType != CFG_CFGI_ACTION || CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stAction))
+        return false;
+    memcpy(&stAction, CfgiHead(pstMsg) + 1, sizeof(stAction));
+    return stAction.uiClassId == CFG_ACTION_CLI_BATCH || stAction.uiClassId == CFG_CLASS_CLEAR_CLI;
 }
 
 // Whoever waits for a checkpoint knows the answer by its block.
@@ -103,7 +117,11 @@ OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_D
     auto *pstNew = NewBlock<OpenRequest>(pstLocal);
     if (!pstNew)
         return nullptr;
-    *pstNew = {{}, uiReceiver, IsCheckpointRequest(*pstMsg), *CfgiHead(pstMsg)};
+    *pstNew = {{},
+               uiReceiver,
+               IsCheckpointRequest(*pstMsg),
+               *CfgiHead(pstMsg),
+               IsPlayed(pstMsg) ? CFG_CopyMsg(pstMsg) : nullptr};
     PLT_ListAddTail(&stList, &pstNew->stNode);
     return pstNew;
 }
@@ -113,6 +131,7 @@ void ForgetRequest(OpenRequest *pstOpen, CFG_LOCAL_DATA *pstLocal)
     if (!pstOpen)
         return;
     PLT_ListRemove(&pstLocal->stOpenRequestList, &pstOpen->stNode);
+    DMS_MsgFree(pstOpen->pstAgain);
     FreeBlock(pstOpen);
 }
 
@@ -129,13 +148,17 @@ void NoteAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 
 void AnswerForLost(uint32_t uiPartner, CFG_LOCAL_DATA *pstLocal)
 {
-    std::vector<DMS_MSG *> failures; // whoever goes on asks him again
+    std::vector<DMS_MSG *> failures, again; // whoever goes on asks him again
     for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList))
         if (stOpen.uiPartner == uiPartner) {
-            if (DMS_MSG *pstFailure = FailureOf(stOpen, pstLocal))
+            if (stOpen.pstAgain)
+                again.push_back(std::exchange(stOpen.pstAgain, nullptr));
+            else if (DMS_MSG *pstFailure = FailureOf(stOpen, pstLocal))
                 failures.push_back(pstFailure);
             ForgetRequest(&stOpen, pstLocal);
         }
+    for (DMS_MSG *pstRequest : again)
+        Report(CFG_MsgSend(uiPartner, pstRequest, pstLocal), "AskAgain");
     for (DMS_MSG *pstFailure : failures)
         if (EndsByTime(pstFailure->ucMsgType)) {
             EndTime(pstFailure, pstLocal);

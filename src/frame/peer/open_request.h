@@ -1,5 +1,6 @@
 // What partners have got and not answered yet. One that begins anew knows of none of it: the component then answers
-// itself in his name, that his time is over, and whoever waits for him need not do so for hours.
+// itself in his name, that his time is over, and whoever waits for him need not do so for hours. What the command line
+// goes on with meanwhile is asked for once more.
 #pragma once
 #include "frame/message/message.h"
 
