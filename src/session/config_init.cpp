@@ -131,8 +131,9 @@ uint32_t CFG_ActionQebConfigInitProc(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, CFG_LOC
         return uiRet;
     if (DEP_IsOnIssuState())
         return CFG_ERR_IS_ISSU;
-    if (RunningScript(pstLocal))
-        return CFG_ERR_SYSTEM_BUSY;
+    if (const CFG_APP_TRANS_CTX *pstRun = RunningScript(pstLocal)) // an ECM that has begun anew asks for it once more
+        return pstRun->usAppSessionId == usSessionId && pstRun->ullUserData == MsgTransNo(pstMsg) ? CFG_OK
+                                                                                                  : CFG_ERR_SYSTEM_BUSY;
 
     uint16_t usQueueId = CFG_QUEUE_NONE;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;

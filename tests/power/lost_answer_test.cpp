@@ -5,6 +5,8 @@
 #include "checkpoint/user_label.h"
 #include "held_back.h"
 #include "query/action.h"
+#include "query/long_action.h"
+#include "session/config_init_all.h"
 #include "tests/fixture/virtual_systems.h"
 
 namespace
@@ -237,6 +239,29 @@ TEST_F(LostAnswer, EndsNoRollbackBeforeItsLastCommit)
         EXPECT_EQ(user.End(), 0u);
         PLT_Advance(MINUTE_MS);
         EXPECT_EQ(Wait(Host().App().CheckCode(), MINUTE_MS), 0u) << "the application holds something else";
+    }
+}
+
+TEST_F(LostAnswer, EndsNoInitialisationThatGoesOn)
+{
+    const std::string factory = Running();
+    const CFG_INITALL_ACTION undo{0, 0, CFG_INITALL_ROLLBACK};
+    bool wasDone = false;
+    for (unsigned messages = 0; !wasDone && !HasFailure(); ++messages) {
+        SCOPED_TRACE(messages);
+        ASSERT_EQ(Configure(0, {"port late"}), 0u);
+        User user(*this);
+        board::Task<uint32_t> work =
+            Begin([&](board::Session &session) { return session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(undo), 3); },
+                  user.Session());
+        unsigned taken = 0;
+        while (taken < messages && !work.Done() && PLT_Step())
+            ++taken;
+        wasDone = taken < messages;
+        Host().RestartPartner(PLT_TYPE_ECM);
+        const bool isRefused = Wait(std::move(work), MINUTE_MS);
+        EXPECT_EQ(Running() == factory, !isRefused);
+        EXPECT_EQ(user.End(), 0u);
     }
 }
 

@@ -206,10 +206,12 @@ TEST_F(Job, AScriptRunsOnceMoreWhenItHasChangedSomething)
     std::vector<uint8_t> record(20);
     record[8] = OWNER; // in whose name, and who may hold the lock
     record[16] = OWNER;
+    uint32_t requests = 0;
     const auto Start = [&] {
         Msg action = Action(ACTION_SCRIPT, record);
         CFG_CommMsgSendIdSet(action.get(), application->id);
         CFG_CommMsgRecvIdSet(action.get(), CID);
+        action->uiTransNoBe = ++requests;
         CMF_ATOM *pstAtom = nullptr;
         CMF_GetNextAtom(action.get(), &pstAtom);
         uint32_t uiRet = CFG_ActionQebConfigInitProc(action.get(), pstAtom, pstLocal);

@@ -40,7 +40,10 @@ Task<uint32_t> Ecm::UndoAll(Message request, uint16_t user)
         uint16_t script, spare[3];
         uint32_t lockHolder;
     } record{{}, user, {}, user};
-    Question question = Ask(PLT_CFG_PID, OrderOf(session, CFG_ACTION_INIT_SCRIPT, BytesOf(record), FIELDS));
+    Message order = OrderOf(session, CFG_ACTION_INIT_SCRIPT, BytesOf(record), FIELDS);
+    if (order)
+        order->uiTransNoBe = ~request->uiTransNoBe; // the next ECM asks for the same, and nobody for another one
+    Question question = Ask(PLT_CFG_PID, std::move(order));
     question.OnProgress([&] { StillWorking(*request); });
     const Reply reply = co_await question;
     Answer(*request, reply.result).Send();

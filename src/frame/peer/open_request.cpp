@@ -7,6 +7,8 @@
 
 #include "checkpoint/clear/clear_record.h"
 #include "checkpoint/commit_checkpoint.h"
+#include "commit/edit/command_object.h"
+#include "commit/obj/step.h"
 #include "file/inner_transaction.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/timer_dispatch.h"
@@ -17,6 +19,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
+#include "session/config_init_all.h"
 
 struct OpenRequest {
     DLL_NODE stNode;
@@ -41,9 +44,25 @@ bool IsNoMatter(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA
            (pstMsg->ucMsgType == CFG_CFGI_DELETE_SESSION && uiReceiver == pstLocal->uiDbmsCid);
 }
 
+// Undoing all configuration is the one edit that takes a script so long.
+bool IsInitialisation(const DMS_MSG *pstMsg)
+{
+    CFG_PROCESS_OBJ_BLOCK stWish{};
+    if (pstMsg->ucMsgType != CFG_CFGI_EDIT_CONFIG ||
+        CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stWish))
+        return false;
+    memcpy(&stWish, CfgiHead(pstMsg) + 1, sizeof(stWish));
+    DEP_OBJ_BLOCK *pstObject = nullptr;
+    return stWish.uiPhase == CFG_OBJ_PHASE_EXEC && stWish.uiObjId &&
+           DEP_ObjCBGetThisObj(CfgiHead(pstMsg)->usSessionId, stWish.uiObjId, &pstObject, nullptr) == CFG_OK &&
+           pstObject->uiClassId == CFG_CLASS_UNDO_OR_REBOOT;
+}
+
 // The ECM has the command line play it, and that one goes on when the ECM is gone. The next ECM asks for the answer.
 bool IsPlayed(const DMS_MSG *pstMsg)
 {
+    if (IsInitialisation(pstMsg))
+        return true;
     DEP_OBJ_BLOCK stAction{};
     if (pstMsg->ucMsgType != CFG_CFGI_ACTION || CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stAction))
         return false;
