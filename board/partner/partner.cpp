@@ -59,6 +59,8 @@ void Partner::Reconnect()
 {
     if (g_pstCfgThis && IsActiveBoard(g_pstCfgThis))
         PLT_PeerConnect(id, PLT_CFG_PID);
+    else if (g_pstCfgThis && g_pstCfgThis->stHa.uiIssuEcmCid == id) // a standby's component waits for it in an upgrade
+        PLT_PeerConnect(id, g_pstCfgThis->ThisCid);
 }
 
 void Partner::Refuse(const DMS_MSG &message)

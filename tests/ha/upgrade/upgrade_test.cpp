@@ -110,6 +110,22 @@ TEST_F(Upgrade, TurnsBack)
     ExpectAll({"port port3 mtu 2000"});
 }
 
+// This board is being filled for the new version when it has to turn back.
+TEST_F(Upgrade, TurnsBackAtOnceWhenTheEcmHasDied)
+{
+    std::vector<std::string> product = board::SampleProduct();
+    product.push_back(std::filesystem::path(product.front()).replace_filename("second_version.model"));
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, product), 0u);
+    board::Task<uint32_t> abort = Begin(UpgradeOrder::ABORT);
+    StepUntil([&] { return Local() && Local()->CompState == CFG_COMP_STATE_ISSU_CONNECT_WAIT; });
+    StepUntil([&] { return Local()->CompState != CFG_COMP_STATE_ISSU_CONNECT_WAIT; });
+    Host().RestartPartner(PLT_TYPE_ECM);
+    EXPECT_EQ(Wait(std::move(abort), MINUTE_MS), 0u);
+    EXPECT_TRUE(IsActive());
+    EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+}
+
 TEST_F(Upgrade, TurnsBackByItselfWhenTheStandbyDies)
 {
     Fill();
