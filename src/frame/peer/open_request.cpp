@@ -39,7 +39,8 @@ constexpr uint32_t MOST = 1000;
 // (AskNewPartner); a deletion and a text wait for less than a minute, and then find out what was done, or do without.
 bool IsNoMatter(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint8_t TYPES[] = {CFG_CFGI_STOP_COMMIT, CFG_CFGI_DATA_READY, CFG_CFGI_DELETE_CKP, CFG_CFGI_BUILDRUN};
+    constexpr uint8_t TYPES[] = {CFG_CFGI_CANCEL, CFG_CFGI_STOP_COMMIT, CFG_CFGI_DATA_READY, CFG_CFGI_DELETE_CKP,
+                                 CFG_CFGI_BUILDRUN};
     return pstLocal->CompState != CFG_COMP_STATE_DATA_READY || std::ranges::count(TYPES, pstMsg->ucMsgType) ||
            (pstMsg->ucMsgType == CFG_CFGI_DELETE_SESSION && uiReceiver == pstLocal->uiDbmsCid);
 }
