@@ -4,6 +4,7 @@
 
 #include "backup/execute.h"
 #include "backup/registry.h"
+#include "commit/trial/testrun.h"
 #include "file/inner_transaction.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
@@ -160,6 +161,11 @@ uint32_t CFG_IsEnableToRunConfigInitAll(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrI
     if (pstTrial && pstTrial->enTestrunState == CFG_TESTRUN_RUNNING && (uiType & CFG_SSN_TYPE_KIND_MASK) == 0) {
         CFG_DEBUG("Warning, Session %u is testrun !\r\n", usSessionId);
         return CFG_ERR_IS_TESTRUN;
+    }
+    constexpr uint32_t ANYWHERE = UINT32_MAX;
+    if ((uiType & CFG_SSN_TYPE_KIND_MASK) == 0 && IsTrialElsewhere(ANYWHERE, pstLocal)) {
+        CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_TESTRUN);
+        return CFG_ERR_SYSTEM_BUSY;
     }
     return CFG_OK;
 }

@@ -14,7 +14,9 @@
 #include "platform/depository/system_state.h"
 #include "platform/log/alarm.h"
 #include "query/action.h"
+#include "query/long_action.h"
 #include "restore/source/chain.h"
+#include "session/config_init_all.h"
 #include "session/lock/lock_config.h"
 #include "session/lock/startup_lock.h"
 #include "tests/fixture/virtual_systems.h"
@@ -177,6 +179,40 @@ TEST_F(VirtualSystems, CommitsThatMeetWaitForTheirTurn)
 }
 
 // A reader of the whole board waits for the commit of any of them, and starves nobody.
+// One of them would wait for the other's end, and go on when its user has given it up.
+TEST_F(VirtualSystems, AnInitialisationAndATrialThatMeetAreNotBothBegun)
+{
+    const auto initialise = [](User &user) -> board::Task<uint32_t> {
+        const CFG_INITALL_ACTION undo{0, 0, CFG_INITALL_ROLLBACK};
+        const board::Reply reply = co_await user.Session().Act(CFG_ACTION_INIT_ALL, board::BytesOf(undo), 3);
+        co_return reply.result;
+    };
+    const auto tryIt = [](User &user) -> board::Task<uint32_t> {
+        const board::Session::CommitWish wish{.kind = 3, .trialSeconds = 600};
+        const board::Reply reply = co_await user.Session().Commit(wish);
+        co_return reply.result;
+    };
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    for (const bool isTrialFirst : {true, false})
+        for (unsigned messages = 0; messages < 25 && !HasFailure(); ++messages) {
+            SCOPED_TRACE(std::to_string(messages) + (isTrialFirst ? ", a trial first" : ""));
+            ASSERT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+            User careful(*this), other(*this, false, {.vs = RED});
+            ASSERT_EQ(careful.Edit("port port1 mtu " + std::to_string(1600 + messages)), 0u);
+            board::Task<uint32_t> first = isTrialFirst ? tryIt(careful) : initialise(other);
+            for (unsigned taken = 0; taken < messages; ++taken)
+                PLT_Step();
+            board::Task<uint32_t> second = isTrialFirst ? initialise(other) : tryIt(careful);
+            const uint32_t results[] = {Wait(std::move(first), MINUTE_MS), Wait(std::move(second), MINUTE_MS)};
+            EXPECT_TRUE(!results[0] || !results[1]);
+            if (!results[!isTrialFirst]) {
+                EXPECT_EQ(careful.Commit({.kind = 2}), 0u);
+            }
+            EXPECT_EQ(Running(RED).empty(), !results[isTrialFirst]);
+            EXPECT_EQ(other.End() | careful.End(), 0u);
+        }
+}
+
 TEST_F(VirtualSystems, AnApplicationThatFetchesItsObjectsWaitsForACommitOfOne)
 {
     CreateRedAndBlue();

@@ -28,6 +28,7 @@
 #include "platform/log/alarm.h"
 #include "platform/system/protected_file.h"
 #include "session/candidate.h"
+#include "session/config_init_all.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "vs/life_cycle.h"
@@ -352,6 +353,10 @@ uint32_t CFG_Testrun_BeginCheckCond(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
             CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_ROLLBACK_RESET);
             return CFG_ERR_SYSTEM_BUSY;
         }
+    if (pstLocal->stSession.stConfigInit.uiState == CFG_INITALL_RUNNING) { // so is its script
+        CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_INNER_CONFIG);
+        return CFG_ERR_SYSTEM_BUSY;
+    }
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     const CFG_TESTRUN_HANDLE *pstOfAll = CFG_GetVsTestrunHandle(0, pstLocal);
     if (!pstLocal->uiVsMode || !pstSession || !pstOfAll || pstOfAll->enTestrunState == CFG_TESTRUN_IDLE ||
