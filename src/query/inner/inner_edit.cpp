@@ -10,6 +10,7 @@
 #include "frame/message/message.h"
 #include "frame/message/response.h"
 #include "frame/peer/peer_selection.h"
+#include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
 #include "frame/time/named_timer.h"
@@ -79,6 +80,15 @@ uint32_t LetWait(const Request &stReq, QUEUE_FN *pfnQueue, CFG_LOCAL_DATA *pstLo
         return Fail(uiRet, "InsertAppMsg");
     Trace(stReq.pstReq);
     return CFG_OK;
+}
+
+// A job of the component's own gives its edit up at the end of the step, and it must not be carried out afterwards.
+void LimitToStep(Request &stReq, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SUB_TRANS_CTX *pstStep = nullptr;
+    if (IsOwnId(CFG_CommMsgSendIdGet(stReq.pstReq), pstLocal) &&
+        CFG_GetSubTransMsgContextByTransId(MsgTransNo(stReq.pstReq), &pstStep, pstLocal) == CFG_OK)
+        stReq.uiTimeout = std::min(stReq.uiTimeout, pstStep->pstTimer->uiPeriod / 2);
 }
 
 // ---- Readiness ---------------------------------------------------------------------------------------
@@ -248,6 +258,7 @@ uint32_t Start(Request &stReq, bool *pbEmpty, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_GetSsnExcludeQueueID(stReq.uiLrID, stReq.uiVrID, pstLocal, &stReq.usWaitQueue))
         return Fail(uiRet, "SsnExcludeQueue");
     CFG_GetConfigParaInfoForInnerConfig(stReq.pstReq, &stReq.uiTimeout, pstLocal);
+    LimitToStep(stReq, pstLocal);
     if (!IsReady(stReq.pstReq, usBitFlag, pstLocal))
         return WaitUntilReady(stReq, pstLocal);
     if (!CFG_IsNullQueue(stReq.usWaitQueue, pstLocal) && !stReq.Has(CFG_INNER_FLAG_QUEUED)) {

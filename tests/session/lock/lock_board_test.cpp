@@ -402,6 +402,21 @@ TEST_F(EditLocks, WhoHoldsTheLockCanRollBackClearAndInitialise)
     EXPECT_FALSE(IsLocked());
 }
 
+TEST_F(EditLocks, AnInitialisationThatIsGivenUpIsNotDoneLater)
+{
+    constexpr uint32_t MINUTE = 60000;
+    User slow(*this), other(*this);
+    ASSERT_EQ(other.Edit("port a"), 0u);
+    ASSERT_EQ(other.Commit(), 0u);
+    ASSERT_EQ(slow.Edit("fabric 1 delay 600"), 0u);
+    board::Task<uint32_t> commit = Commit(slow);
+    const CFG_INITALL_ACTION undo{0, 0, CFG_INITALL_ROLLBACK};
+    EXPECT_NE(Ask(other.Session().Act(CFG_ACTION_INIT_ALL, board::BytesOf(undo), 3), 5 * MINUTE).result, 0u);
+    EXPECT_EQ(Wait(std::move(commit), 10 * MINUTE), 0u);
+    PLT_Advance(MINUTE);
+    EXPECT_TRUE(InForce("port a"));
+}
+
 // Without the timer that limits its wait for the commit, an edit's lock would stay for hours.
 TEST_F(EditLocks, ALockThatNothingLimitsCanBeRecycled)
 {
