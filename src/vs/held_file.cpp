@@ -1,11 +1,7 @@
 #include "vs/held_file.h"
 
 #include <cinttypes>
-#include <map>
-#include <optional>
 #include <string>
-#include <string_view>
-#include <utility>
 
 #include "file/configuration_file.h"
 #include "file/startup/choice.h"
@@ -26,9 +22,6 @@ namespace
 {
 
 constexpr char KEY[] = "held startup file";
-constexpr char IN_FILL[] = " f"; // at the end of a note
-
-std::optional<std::map<uint32_t, HeldFileNote>> g_notesOfFill; // by virtual system, while there is a fill
 
 // The note is "check sum, how". Older software wrote "check sum, since, code, how", and before that "check sum, since, how"
 // with the time at which the virtual system was made, or without.
@@ -42,20 +35,6 @@ HeldFile Load(uint32_t uiVrID, uint32_t &uiCrc)
     const bool bMadeAt = iWords == 3 && (aullWord[2] > MOST || (aullWord[2] == 0 && aullWord[1]));
     const uint64_t ullHow = iWords < 1 ? 0 : aullWord[bMadeAt ? 1 : iWords - 1];
     return ullHow == MOST ? HeldFile::WITH_CHANGES : ullHow < MOST ? static_cast<HeldFile>(ullHow) : HeldFile::NO;
-}
-
-void Write(uint32_t uiVrID, const HeldFileNote &stNote)
-{
-    const std::string text(stNote.szText, strnlen(stNote.szText, sizeof(stNote.szText) - 1));
-    if (text.find_first_not_of("0123456789abcdef ") == text.npos && text != ReadHeldFileNote(uiVrID).szText)
-        Report(
-            CFG_WriteProfileString(CFG_FILE_PROFILE, ProfileSectionOf(uiVrID).c_str(), KEY, ('"' + text + '"').c_str()),
-            "HeldFile");
-}
-
-bool IsMarked(const HeldFileNote &stNote)
-{
-    return std::string_view(stNote.szText).ends_with(IN_FILL);
 }
 
 bool ReadCrc(uint32_t uiVrID, const char *szPath, uint32_t &uiCrc, CFG_LOCAL_DATA *pstLocal)
@@ -73,7 +52,7 @@ void Store(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
     if (RunsProtected(pstLocal) || !ReadCrc(uiVrID, nullptr, uiCrc, pstLocal)) // the next start has it all again
         return;
     snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u", uiCrc, static_cast<uint32_t>(enHow));
-    Write(uiVrID, stNote);
+    WriteHeldFileNote(uiVrID, stNote);
 }
 
 bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
@@ -111,11 +90,7 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
         return HeldFile::NO; // a start from text begins with an empty database
     uint32_t uiHeld = 0, uiNow = 0;
     const HeldFile enHow = Load(uiVrID, uiHeld);
-    if (!ReadCrc(uiVrID, szPath, uiNow, pstLocal))
-        return HeldFile::NO;
-    if (uiNow == uiHeld && enHow != HeldFile::NO)
-        return enHow;
-    return IsMarked(ReadHeldFileNote(uiVrID)) ? HeldFile::OTHER_BOARDS : HeldFile::NO;
+    return ReadCrc(uiVrID, szPath, uiNow, pstLocal) && uiNow == uiHeld ? enHow : HeldFile::NO;
 }
 
 bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -157,20 +132,9 @@ void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLoca
               pstLocal);
 }
 
-void UpdateHeldFileOnStart(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!IsMarked(ReadHeldFileNote(uiVrID)))
-        return;
-    const HeldFile enHeld = IsFileHeld(uiVrID, nullptr, pstLocal);
-    const bool bOthers = enHeld == HeldFile::OTHER_BOARDS;
-    if (bOthers)
-        CFG_ClearVsCfgFileRecord(pstLocal->uiLrID, uiVrID, pstLocal); // they came with the file
-    Store(uiVrID, bOthers ? HeldFile::WITH_CHANGES : enHeld, pstLocal);
-}
-
 void ForgetHeldFile(uint32_t uiVrID)
 {
-    Write(uiVrID, {});
+    WriteHeldFileNote(uiVrID, {});
 }
 
 void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal)
@@ -196,33 +160,11 @@ HeldFileNote ReadHeldFileNote(uint32_t uiVrID)
     return uiRet ? HeldFileNote{} : stNote;
 }
 
-void TakeHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote)
+void WriteHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote)
 {
-    if (g_notesOfFill)
-        (*g_notesOfFill)[uiVrID] = stNote;
-    else
-        Write(uiVrID, stNote);
-}
-
-void MarkHeldFilesInFill(CFG_LOCAL_DATA *pstLocal)
-{
-    g_notesOfFill.emplace();
-    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
-        MarkHeldFileInFill(uiVrID);
-}
-
-void MarkHeldFileInFill(uint32_t uiVrID)
-{
-    HeldFileNote stNote = ReadHeldFileNote(uiVrID);
-    if (!g_notesOfFill || IsMarked(stNote))
-        return;
-    strcat_s(stNote.szText, sizeof(stNote.szText), IN_FILL);
-    Write(uiVrID, stNote);
-}
-
-void TakeHeldFileNotesOfFill()
-{
-    if (const auto notes = std::exchange(g_notesOfFill, std::nullopt))
-        for (const auto &[uiVrID, stNote] : *notes)
-            Write(uiVrID, stNote);
+    const std::string text(stNote.szText, strnlen(stNote.szText, sizeof(stNote.szText) - 1));
+    if (text.find_first_not_of("0123456789abcdef ") == text.npos && text != ReadHeldFileNote(uiVrID).szText)
+        Report(
+            CFG_WriteProfileString(CFG_FILE_PROFILE, ProfileSectionOf(uiVrID).c_str(), KEY, ('"' + text + '"').c_str()),
+            "HeldFile");
 }

@@ -11,8 +11,6 @@
 //   somebody chooses the file, and it is not what runs             TO_REPLAY
 //   a replay begins                                                TO_REPLAY
 //   commit, unless it leaves the choice of the file (choice.h)     WITH_CHANGES
-//   a fill of this board has begun, and is cut off                 as it was, and marked: a file that does not fit it
-//                                                                    is the other board's, which no start replays
 //   the board starts from another configuration                    none: check sums tell whether that has the file
 #pragma once
 #include "cfg.h"
@@ -22,7 +20,6 @@ enum class HeldFile : uint32_t {
     AS_IT_IS,     // the file is the configuration of the virtual system
     WITH_CHANGES, // the file, and commits after it
     TO_REPLAY,    // the next start replays the file, or this start is doing so
-    OTHER_BOARDS, // a fill that was cut off has brought it: the virtual system has what this board ran
 };
 
 // szPath null: the next startup file.
@@ -37,19 +34,14 @@ void UpdateHeldFileOnEndOfReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // before the configuration gets its new number
 // Or what runs was saved in the startup file. bRuns: the file has what ran, whatever was committed since.
 void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLocal);
-void UpdateHeldFileOnStart(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // which replays nothing
 void ForgetHeldFile(uint32_t uiVrID);
 void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal);
 // An upgrade numbers the configurations anew: uiFlowId is now the flow identifier of the running one.
 void RenumberSavedFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 
-// ---- The note as text. The standby gets it, so that its next start decides as that of the active board. Until all of a
-// fill has come, it would start alone with what it has run itself: the notes of the fill wait for its end.
+// ---- The note as text. The standby gets it, so that its next start decides as that of the active board.
 struct HeldFileNote {
     char szText[40]; // empty: there is none
 };
 HeldFileNote ReadHeldFileNote(uint32_t uiVrID);
-void TakeHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote);
-void MarkHeldFilesInFill(CFG_LOCAL_DATA *pstLocal);
-void MarkHeldFileInFill(uint32_t uiVrID); // it is new here. Without a fill nothing happens
-void TakeHeldFileNotesOfFill();
+void WriteHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote);

@@ -89,7 +89,6 @@ uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_D
 {
     const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
     Report(CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal), "UpdateCurr");
-    UpdateHeldFileOnStart(uiVrID, pstLocal);
     const HeldFile enHeld = IsFileHeld(uiVrID, nullptr, pstLocal);
     // Else there may be changes, which are still to be saved.
     if (enHeld == HeldFile::NO || enHeld == HeldFile::AS_IT_IS) {

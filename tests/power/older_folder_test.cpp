@@ -50,7 +50,7 @@ TEST_F(OlderFolder, HasWhatAVirtualSystemHasCommittedBehindItsFile)
         ASSERT_EQ(Configure(3, {"vlan 3 " + std::to_string(words.size())}), 0u);
         HeldFileNote note{};
         (std::string(ReadHeldFileNote(3).szText, 8) + words).copy(note.szText, sizeof note.szText - 1);
-        TakeHeldFileNote(3, note);
+        WriteHeldFileNote(3, note);
         const std::string now = Running(3);
         Restart();
         EXPECT_TRUE(Run([] { return DEP_VsStateGet(0, 3) == CFG_VS_RUNNING; }, MINUTE_MS));

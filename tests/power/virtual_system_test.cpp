@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "platform/system/archive.h"
+#include "query/action.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "tests/fixture/disk.h"
@@ -304,15 +305,40 @@ TEST_F(VirtualSystems, AStartFromAnotherDatabaseMayBeCutOff)
 }
 
 // Each board has gone on alone. What the fill brings counts when all has come: their files and names, too.
-using SystemsOfTwoBoards = WithVirtualSystems<BoardPair>;
-
-TEST_F(SystemsOfTwoBoards, StartWithWhatTheirBoardRanWhenItsFillIsCutOff)
+enum class NextStart { GOES_ON, HAS_CHOSEN_TEXTS, GOES_BY_TEXT_ALONE };
+class CutFill : public WithVirtualSystems<BoardPair>, public testing::WithParamInterface<NextStart>
 {
+};
+
+TEST_P(CutFill, LeavesTheBoardItsOwnNextStart)
+{
+    constexpr uint32_t SAVED_MS = 3 * MINUTE_MS; // the board keeps texts up to date that are to count alone
+    if (GetParam() == NextStart::GOES_BY_TEXT_ALONE) {
+        User user(*this);
+        const CFG_STARTUP_MODE_REC text{1};
+        ASSERT_EQ(Ask(user.Session().Perform(CFG_ACTION_STARTUP_MODE, board::BytesOf(text))).result, 0u);
+    }
     SaveAll("all.dat");
     Fill();
     KillStandby();
+    for (const uint32_t vs : {0u, RED})
+        ASSERT_EQ(SaveForNextStart(vs, "other.cfg"), 0u);
     ASSERT_EQ(Configure(0, {"port own"}) | Configure(RED, {"vlan 3 8"}) | Configure(BLUE, {"vlan 4 8"}), 0u);
+    if (GetParam() == NextStart::HAS_CHOSEN_TEXTS)
+        for (const uint32_t vs : {0u, RED}) {
+            ASSERT_EQ(SaveForNextStart(vs, "later.cfg"), 0u);
+            User user(*this, false, {.vs = vs});
+            ASSERT_EQ(Ask(user.Session().SetStartup("other.cfg"), MINUTE_MS).result, 0u);
+        }
+    Pass(SAVED_MS);
+    SwitchOff();
+    CopyDisk(folder, folder + ".own");
+    Start();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     const std::string own = Running();
+    EXPECT_EQ(own.find("port own") == own.npos, GetParam() == NextStart::HAS_CHOSEN_TEXTS);
+    SwitchOff();
+    PutDiskBack(folder + ".own", folder);
     StartOtherAlone();
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     ASSERT_EQ(Configure(RED, {"vlan 3 9"}) | Configure(0, {"port brought", "undo vscontainer 4"}), 0u);
@@ -320,6 +346,8 @@ TEST_F(SystemsOfTwoBoards, StartWithWhatTheirBoardRanWhenItsFillIsCutOff)
     ASSERT_EQ(Create(BLUE, "blue"), 0u); // another one
     ASSERT_EQ(Configure(BLUE, {"vlan 4 9"}), 0u);
     ASSERT_EQ(SaveForNextStart(RED, "other.cfg") | SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "other.cfg") | Configure(RED, {"vlan 3 10"}), 0u);
+    Pass(SAVED_MS);
     const std::string brought = Running();
     SwitchOff();
     ExchangeBoards();
@@ -340,6 +368,10 @@ TEST_F(SystemsOfTwoBoards, StartWithWhatTheirBoardRanWhenItsFillIsCutOff)
         EXPECT_THAT(Running(), testing::AnyOf(brought, disk == disks.back() ? brought : own));
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(NextStart, CutFill,
+                         testing::Values(NextStart::GOES_ON, NextStart::HAS_CHOSEN_TEXTS,
+                                         NextStart::GOES_BY_TEXT_ALONE));
 
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
 {

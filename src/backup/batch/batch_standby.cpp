@@ -8,8 +8,8 @@
 #include "checkpoint/checkpoint_folder.h"
 #include "commit/trial/testrun.h"
 #include "debug/log_id.h"
+#include "file/startup/own_start.h"
 #include "file/startup/point_base.h"
-#include "file/startup/running_store.h"
 #include "frame/failure.h"
 #include "frame/folder.h"
 #include "frame/list.h"
@@ -25,7 +25,6 @@
 #include "platform/model/point.h"
 #include "platform/model/trial_note.h"
 #include "platform/system/protected_file.h"
-#include "vs/held_file.h"
 #include "vs/startup_source.h"
 #include "vs/waiting_files.h"
 
@@ -81,7 +80,7 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal); // from here on the next start gives what has come
-    TakeHeldFileNotesOfFill();
+    DropOwnStart(); // an upgrade, which has no store, may have begun since it was kept
     // Whether they wait is known from the list of startup files, which the batch has brought.
     CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     DeleteFilesOfAbsentVs(pstLocal);
@@ -102,10 +101,8 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
         pstLocal->isCfg2dbRestore = 0; // whatever this board has started from
         DropHeldFiles(pstLocal);
     }
-    if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal)) { // the power may fail in between
-        Report(KeepInStore(pstLocal), "KeepInStore");
-        MarkHeldFilesInFill(pstLocal);
-    }
+    if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
+        Report(KeepOwnStart(pstLocal), "KeepOwnStart"); // should the power fail before all has come
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_EFFECT, uiRet);
     AddStep(szTrace, "DefaultEffect ret(%u)\n", uiRet);

@@ -115,14 +115,15 @@ bool TakeSection(PayloadReader &reader, VsSection &stSection, bool &bOlder)
 }
 
 // The startup file gets its name before the base of the points comes. Should this board start alone in between, it gives the
-// configuration of a file that somebody has chosen, and otherwise what runs.
+// configuration of a file that somebody has chosen, and otherwise what runs. A fill has cared for that (own_start.h).
 void PrepareForName(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, Choice enChoice, CFG_LOCAL_DATA *pstLocal)
 {
     char szName[CFG_PATH_LEN] = {};
     if (stNext.uiVrID != 0 || !SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal) ||
-        CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal) || strcmp(szName, stNext.szFileName) == 0)
+        pstLocal->stBackupCb.BatchState != CFG_BATCH_END || CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal) ||
+        strcmp(szName, stNext.szFileName) == 0)
         return;
-    if (enChoice == Choice::CHOSEN && pstLocal->stBackupCb.BatchState == CFG_BATCH_END)
+    if (enChoice == Choice::CHOSEN)
         Report(PLT_DmExpectStartup(stNext.szFileName), "ExpectStartup");
     else
         Report(KeepInStore(pstLocal), "KeepInStore");
@@ -330,14 +331,13 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         if (bKnown && IsText(stSection.szName) && IsVsName(stSection.szName)) {
             SetFilesOfEarlierVsAside(stEntry.uiVrID, stSection.szName, stSection.ullBirth, pstLocal);
             CFG_NewVsStartupKey(stEntry.uiVrID, stSection.szName, pstLocal);
-            MarkHeldFileInFill(stEntry.uiVrID);
         }
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (bKnown) {
             if (IsOtherBirth(stEntry.uiVrID, stSection.ullBirth))
                 DeleteFilesOfEarlierVs(pstList->uiLrID, stEntry, pstLocal);
-            TakeHeldFileNote(stEntry.uiVrID, stSection.stHeld);
+            WriteHeldFileNote(stEntry.uiVrID, stSection.stHeld);
             // The birth comes last: after a power cut before this, the next list deletes the files of the earlier one.
             Report(SetBirthOfVs(stEntry.uiVrID, stSection.ullBirth), "BirthOfVs");
         }

@@ -11,6 +11,7 @@
 #include "file/startup/startup_action.h"
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "platform/helpers/chosen_start.h"
@@ -18,6 +19,7 @@
 #include "platform/model/point.h"
 #include "query/action.h"
 #include "restore/dcn.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -83,18 +85,33 @@ void KeepCommits(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         PLT_DmMissCommit();
 }
 
-// A start by the text alone gives no more than the startup file has.
+static void Save(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, uiVrID, pstLocal);
+    if (!pstAutoSave || TrialStateOf(0, pstLocal))
+        return;
+    pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_ALL_VS;
+    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_COMMITS, pstLocal), "SaveCommits");
+}
+
+// A start by the text alone gives no more than the startup files have. Virtual systems may have their own.
 static void SaveForTextStart(CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint8_t PAUSE_TICKS = 12; // a minute between two attempts
     uint8_t &ucPause = pstLocal->stFile.ucTextSavePause;
     if (ucPause) {
         --ucPause;
-    } else if (IsTextToCount(pstLocal) && WhatToSave(0, true, pstLocal) == OwnSave::FILE &&
-               IsSaveWorthwhile(0, pstLocal)) {
-        ucPause = PAUSE_TICKS;
-        SaveCommits(pstLocal);
+        return;
     }
+    if (!IsTextToCount(pstLocal))
+        return;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (const uint32_t uiVrID = stVrCb.uiVrID; ServingVs(stVrCb.uiLrID, uiVrID) == uiVrID &&
+                                                   WhatToSave(uiVrID, true, pstLocal) == OwnSave::FILE &&
+                                                   IsSaveWorthwhile(uiVrID, pstLocal)) {
+            ucPause = PAUSE_TICKS;
+            Save(uiVrID, pstLocal);
+        }
 }
 
 void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal)
@@ -110,11 +127,7 @@ void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal)
 
 void SaveCommits(CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    if (!pstAutoSave || TrialStateOf(0, pstLocal))
-        return;
-    pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_ALL_VS;
-    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_COMMITS, pstLocal), "SaveCommits");
+    Save(0, pstLocal);
 }
 
 void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -45,14 +45,6 @@ bool ArePointsWhole(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
     return uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
 }
 
-// Nothing of it counts any more, as the base is 0. The points come last: the base goes with them.
-uint32_t DropWhatRan(const char *szReason, CFG_LOCAL_DATA *pstLocal)
-{
-    DropStore(pstLocal);
-    const uint32_t uiRet = CMF_DBDiff_DeleteAll(0, szReason, pstLocal);
-    return uiRet ? uiRet : CMF_DBDiff_UpdateBaseID(0, 0, szReason, pstLocal);
-}
-
 // Whether the file has the running configuration.
 bool HasWhatRuns(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
@@ -148,10 +140,7 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t TakeBaseOfBatch(CFG_LOCAL_DATA *pstLocal)
 {
-    if (g_uiBaseOfBatch)
-        return ReplaceStore(pstLocal);
-    const uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "batch", pstLocal);
-    return uiRet ? uiRet : DropWhatRan("batch", pstLocal);
+    return g_uiBaseOfBatch ? ReplaceStore(pstLocal) : ReplaceStoreByStartupFile(pstLocal);
 }
 
 uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)

@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/save/save_admission.h"
+#include "file/startup/own_start.h"
 #include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
@@ -18,7 +19,7 @@ namespace
 
 constexpr char STORE[] = "data/box/running.dat";
 constexpr char NEW[] = "data/box/running.new";     // not whole yet
-constexpr char ALONE[] = "data/box/running.alone"; // takes the place of the store, and of all points
+constexpr char ALONE[] = "data/box/running.alone"; // takes the place of the store, and of all points; empty: none does
 
 uint32_t PathOf(const char *szName, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
@@ -57,6 +58,16 @@ uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiFlowId = 0, uiCode = 0;
     if (PathOf(ALONE, szAlone, pstLocal) || PathOf(STORE, szStore, pstLocal) || !KEL_VFS_IsFileExist(szAlone))
         return CFG_OK;
+    DropOwnStart(); // should this be the end of a fill
+    if (CMF_FSize(szAlone) == 0) {
+        uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "no store", pstLocal);
+        DropStore(pstLocal);
+        if (!uiRet)
+            uiRet = CMF_DBDiff_DeleteAll(0, "no store", pstLocal);
+        if (!uiRet)
+            uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "no store", pstLocal); // it has gone with the points
+        return uiRet ? uiRet : PLT_RemoveFile(szAlone);
+    }
     uint32_t uiRet = CFG_GetVerifyInfoFromFile(szAlone, &uiFlowId, &uiCode, pstLocal);
     if (!uiRet)
         uiRet = CMF_DBDiff_DeleteAll(0, "another store", pstLocal);
@@ -118,6 +129,21 @@ uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = Write(ALONE, uiFlowId, pstLocal))
         return Fail(uiRet, "ReplaceStore");
     return Report(EndReplacement(pstLocal), "EndReplacement");
+}
+
+uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal)
+{
+    char szAlone[CFG_PATH_LEN] = "";
+    uint32_t uiRet = PathOf(ALONE, szAlone, pstLocal);
+    if (!uiRet)
+        uiRet = PLT_WriteOver("", szAlone);
+    return uiRet ? Fail(uiRet, "ReplaceStore") : Report(EndReplacement(pstLocal), "EndReplacement");
+}
+
+bool IsStoreBeingReplaced(CFG_LOCAL_DATA *pstLocal)
+{
+    char szAlone[CFG_PATH_LEN] = "";
+    return PathOf(ALONE, szAlone, pstLocal) == CFG_OK && KEL_VFS_IsFileExist(szAlone);
 }
 
 uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal)

@@ -24,6 +24,10 @@ void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal);
 // The same where the points are of another configuration, as at the end of a fill or of an upgrade, which numbers
 // anew. Whenever the power fails, either the old store counts with all its points, or the new one without any.
 uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal);
+// The same where the next start is to give the configuration of the startup file.
+uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal);
+// At a start: the power has failed in the midst of one of these two. PrepareStore goes on with it.
+bool IsStoreBeingReplaced(CFG_LOCAL_DATA *pstLocal);
 // Before the startup file changes: the points may build on its database.
 uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal);
 

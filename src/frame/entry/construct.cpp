@@ -26,6 +26,7 @@
 #include "file/operation/operation_file.h"
 #include "file/save/save_worker.h"
 #include "file/startup/boot_startup.h"
+#include "file/startup/own_start.h"
 #include "file/startup/startup_info.h"
 #include "frame/entry/destruct.h"
 #include "frame/entry/dispatch.h"
@@ -190,6 +191,7 @@ uint32_t InitDatabases(const Start &stStart)
 
 uint32_t MendProfile(const Start &stStart)
 {
+    BringBackOwnStart(stStart.pstLocal);
     if (PLT_MendProfile())
         CMF_Diag(stStart.uiCid, CFG_ERR_FILE_INVALIDATA, "The startup profile was damaged; its backup copy is taken.");
     Report(CFG_EndMovesOfVs(stStart.pstLocal), "MovesOfVs"); // before any virtual system makes its folders

@@ -1,0 +1,86 @@
+#include "file/startup/own_start.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "file/configuration_file.h"
+#include "file/startup/running_store.h"
+#include "file/startup/startup_copy.h"
+#include "file/startup/startup_file.h"
+#include "frame/failure.h"
+#include "frame/state/local_data.h"
+#include "platform/helpers/startup_profile.h"
+#include "platform/system/protected_file.h"
+
+namespace
+{
+
+constexpr char LIST[] = "data/box/own.list", SECTION[] = "files"; // by number
+constexpr char FILES[] = "data/box/own.file*";
+
+std::string KeptFile(size_t ulNo)
+{
+    return std::string(FILES, strlen(FILES) - 1) + std::to_string(ulNo);
+}
+
+// The profile comes first: a start needs it to find the folders of the others.
+std::vector<std::string> FilesOfNextStart(CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<std::string> paths{CFG_FILE_PROFILE};
+    char szPath[CFG_PATH_LEN] = "";
+    uint32_t uiVrID = 0;
+    do {
+        if (CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, uiVrID, szPath, pstLocal) == CFG_OK && *szPath)
+            paths.push_back(szPath);
+    } while (CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK);
+    if (FindStartupDatabase(szPath, pstLocal) && std::ranges::find(paths, szPath) == paths.end())
+        paths.push_back(szPath);
+    std::erase_if(paths, [](const std::string &path) { return !KEL_VFS_IsFileExist(path.c_str()); });
+    return paths;
+}
+
+} // namespace
+
+uint32_t KeepOwnStart(CFG_LOCAL_DATA *pstLocal)
+{
+    if (KEL_VFS_IsFileExist(LIST))
+        return CFG_OK;
+    std::string list = std::string("[") + SECTION + "]\n";
+    size_t ulNo = 0;
+    for (const std::string &path : FilesOfNextStart(pstLocal)) {
+        if (uint32_t uiRet = PLT_CopyOver(path.c_str(), KeptFile(ulNo).c_str())) {
+            DropOwnStart();
+            return Fail(uiRet, "KeepOwnStart");
+        }
+        list += std::to_string(ulNo++) + "=\"" + path + "\"\n";
+    }
+    return PLT_WriteOver(list, LIST);
+}
+
+void DropOwnStart()
+{
+    Report(PLT_RemoveFile(LIST, PLT_FILE_GONE_FOR_GOOD), "DropOwnStart");
+    Report(PLT_RemoveFiles(FILES), "DropOwnStart");
+}
+
+void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!KEL_VFS_IsFileExist(LIST))
+        return;
+    char szPath[CFG_PATH_LEN] = "", szDir[CFG_PATH_LEN] = "";
+    for (size_t ulNo = 0;
+         !IsStoreBeingReplaced(pstLocal) &&
+         CFG_GetValueFromProfile(LIST, SECTION, std::to_string(ulNo).c_str(), szPath, sizeof(szPath)) == CFG_OK;
+         ++ulNo) {
+        const std::string kept = KeptFile(ulNo);
+        if (ulNo == 1)
+            Report(CFG_EndMovesOfVs(pstLocal), "MovesOfVs");
+        if (!KEL_VFS_IsFileExist(kept.c_str())) // it is back already
+            continue;
+        if (CMF_GetDirPathFromFullPath_Safe(szPath, szDir, sizeof(szDir)) == CFG_OK && !KEL_VFS_IsDirExist(szDir))
+            CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER);
+        Report(PLT_MoveOver(kept.c_str(), szPath, PLT_FILE_WITH_COPY), "OwnStart");
+    }
+    DropOwnStart();
+}
