@@ -80,6 +80,8 @@ void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal)
             continue;
         if (CMF_GetDirPathFromFullPath_Safe(szPath, szDir, sizeof(szDir)) == CFG_OK && !KEL_VFS_IsDirExist(szDir))
             CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER);
+        // The new backup copy is not flushed. Behind a power cut there may be none, but not that of the other board.
+        Report(PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY | PLT_FILE_GONE_FOR_GOOD), "OwnStart");
         Report(PLT_MoveOver(kept.c_str(), szPath, PLT_FILE_WITH_COPY), "OwnStart");
     }
     DropOwnStart();
