@@ -3,7 +3,6 @@
 #include <atomic>
 #include <dlfcn.h>
 #include <filesystem>
-#include <regex>
 #include <set>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -23,6 +22,8 @@ struct Watch {
     std::function<void()> atCut;
     std::map<ino_t, off_t> flushed;            // so many bytes
     std::vector<std::string> *disks = nullptr; // not null: a cut before every step
+    std::map<ino_t, unsigned> written;         // how often, in place
+    std::string last;                          // what a start reads, at the last cut
 } &watch = *new Watch;                         // the library is used until the very end
 
 std::atomic<bool> areWorkersSlow;
@@ -117,6 +118,29 @@ void NoteFlushed(int descriptor)
     }
 }
 
+bool IsReadByStart(const std::string &path, bool withCheckpoints)
+{
+    const auto has = [&](const char *part) { return path.find(part) != path.npos; };
+    return !has("/mnt/") && !has("/protect/") && !has("/log/") && !path.ends_with(".label") &&
+           !path.ends_with(".cpnew") && (withCheckpoints || !has(".chk"));
+}
+
+// Told by the files' states: to copy and read them all takes longer than a start.
+bool HasChangedForStart(const std::string &folder)
+{
+    std::string files;
+    ForEachFile(folder, [&](const std::string &path, const struct stat &file) {
+        if (!IsReadByStart(path, false))
+            return;
+        files += path;
+        for (const int64_t state :
+             {int64_t(file.st_ino), int64_t(file.st_size), int64_t(file.st_mtim.tv_sec), int64_t(file.st_mtim.tv_nsec),
+              int64_t(watch.written[file.st_ino]), int64_t(watch.flushed[file.st_ino] == file.st_size)})
+            files += " " + std::to_string(state);
+    });
+    return std::exchange(watch.last, files) != files;
+}
+
 void Step()
 {
     if (watch.folder.empty() || watch.stepsLeft-- > 0)
@@ -124,7 +148,13 @@ void Step()
     const std::string folder = std::exchange(watch.folder, "");
     const std::string copy = folder + ".cut" + (watch.disks ? std::to_string(watch.disks->size()) : "");
     const std::string left = watch.losesNames ? FlushedNames(folder) : folder;
-    watch.atCut();
+    if (watch.atCut) {
+        watch.atCut();
+    } else if (!HasChangedForStart(left)) {
+        watch.folder = folder;
+        watch.stepsLeft = 0;
+        return;
+    }
     CopyDisk(left, copy);
     ForEachFile(left, [&](const std::string &path, const struct stat &file) {
         if (std::error_code gone; watch.flushed[file.st_ino] != file.st_size)
@@ -186,7 +216,11 @@ int syncfs(int file) noexcept
 
 ssize_t pwrite(int file, const void *bytes, size_t length, off_t at)
 {
-    return Library(pwrite, "pwrite", file, bytes, length, at);
+    std::lock_guard guard(PowerCut::Lock());
+    const ssize_t result = Library(pwrite, "pwrite", file, bytes, length, at);
+    if (struct stat status; !watch.folder.empty() && fstat(file, &status) == 0)
+        ++watch.written[status.st_ino];
+    return result;
 }
 
 } // extern "C"
@@ -235,7 +269,7 @@ std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::f
 {
     std::vector<std::string> disks;
     std::unique_lock guard(PowerCut::Lock());
-    watch = {folder, 0, true, atCut, {}, &disks};
+    watch = {folder, 0, true, atCut, {}, &disks, {}, {}};
     NoteAllFlushed();
     guard.unlock();
     work();
@@ -249,10 +283,9 @@ std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::f
 
 std::map<std::string, std::string> FilesOfAStart(const std::string &disk, bool withCheckpoints)
 {
-    static const std::regex OTHER("/mnt/|/protect/|/log/|\\.label$|\\.cpnew$"), CHECKPOINT("\\.chk");
     std::map<std::string, std::string> files;
     ForEachFile(disk, [&](const std::string &path, const struct stat &) {
-        if (!std::regex_search(path, OTHER) && (withCheckpoints || !std::regex_search(path, CHECKPOINT)))
+        if (IsReadByStart(path, withCheckpoints))
             files[path] = FileContent(disk + path);
     });
     return files;

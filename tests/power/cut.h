@@ -36,9 +36,9 @@ private:
 };
 
 // The disks that the first cut before each step of the work would leave, and last the one at its end; in
-// copies beside the folder, for PutDiskBack.
-std::vector<std::string> DisksOfEveryCut(
-    const std::string &folder, const std::function<void()> &work, const std::function<void()> &atCut = [] {});
+// copies beside the folder, for PutDiskBack. Without atCut only those that differ for a start from the one before.
+std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::function<void()> &work,
+                                         const std::function<void()> &atCut = nullptr);
 
 // The files of a disk, without logs and what was on its way: a start from an equal one is the same.
 std::map<std::string, std::string> FilesOfAStart(const std::string &disk, bool withCheckpoints);
