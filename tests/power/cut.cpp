@@ -148,20 +148,18 @@ void Step()
     const std::string folder = std::exchange(watch.folder, "");
     const std::string copy = folder + ".cut" + (watch.disks ? std::to_string(watch.disks->size()) : "");
     const std::string left = watch.losesNames ? FlushedNames(folder) : folder;
-    if (watch.atCut) {
+    if (watch.atCut)
         watch.atCut();
-    } else if (!HasChangedForStart(left)) {
-        watch.folder = folder;
-        watch.stepsLeft = 0;
-        return;
+    if (watch.atCut || HasChangedForStart(left)) {
+        CopyDisk(left, copy);
+        ForEachFile(left, [&](const std::string &path, const struct stat &file) {
+            if (std::error_code gone; watch.flushed[file.st_ino] != file.st_size)
+                fs::resize_file(copy + path, file.st_size / 2, gone);
+        });
+        if (watch.disks)
+            watch.disks->push_back(copy);
     }
-    CopyDisk(left, copy);
-    ForEachFile(left, [&](const std::string &path, const struct stat &file) {
-        if (std::error_code gone; watch.flushed[file.st_ino] != file.st_size)
-            fs::resize_file(copy + path, file.st_size / 2, gone);
-    });
     if (watch.disks) {
-        watch.disks->push_back(copy);
         watch.folder = folder;
         watch.stepsLeft = 0;
     }

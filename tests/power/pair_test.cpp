@@ -326,12 +326,7 @@ TEST_F(StandbyAtWork, MixesNothingOfItsOwnWithWhatItsBatchBrings)
     SwitchOff();
     ExchangeBoards();
     other.Start(folder, true);
-    const auto role = std::exchange(configuration.uiRole, CFG_HA_ROLE_STANDBY);
-    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] {
-        Start();
-        EXPECT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, ENOUGH_MS));
-    });
-    configuration.uiRole = role;
+    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] { StartFilled(); });
     StartFromEach(disks, [&](const std::string &disk) {
         if (disk == disks.back())
             EXPECT_EQ(RunningPorts(), brought);

@@ -352,12 +352,7 @@ TEST_P(CutFill, LeavesTheBoardItsOwnNextStart)
     SwitchOff();
     ExchangeBoards();
     other.Start(folder, true);
-    const auto role = std::exchange(configuration.uiRole, CFG_HA_ROLE_STANDBY);
-    const std::vector<std::string> disks = DisksOfDifferentStarts(folder, [&] {
-        Start();
-        EXPECT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, MINUTE_MS));
-    });
-    configuration.uiRole = role;
+    const std::vector<std::string> disks = DisksOfDifferentStarts(folder, [&] { StartFilled(); });
     other.Stop(SIGKILL);
     for (const std::string &disk : disks) {
         SCOPED_TRACE(disk);

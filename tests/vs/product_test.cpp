@@ -178,7 +178,6 @@ TEST_F(VirtualSystems, CommitsThatMeetWaitForTheirTurn)
     EXPECT_THAT(Running(), AllOf(HasSubstr("vlan 3 6"), HasSubstr("vlan 4 6"), Not(HasSubstr("speed"))));
 }
 
-// A reader of the whole board waits for the commit of any of them, and starves nobody.
 // One of them would wait for the other's end, and go on when its user has given it up.
 TEST_F(VirtualSystems, AnInitialisationAndATrialThatMeetAreNotBothBegun)
 {
@@ -213,6 +212,7 @@ TEST_F(VirtualSystems, AnInitialisationAndATrialThatMeetAreNotBothBegun)
         }
 }
 
+// A reader of the whole board waits for the commit of any of them, and starves nobody.
 TEST_F(VirtualSystems, AnApplicationThatFetchesItsObjectsWaitsForACommitOfOne)
 {
     CreateRedAndBlue();
