@@ -572,6 +572,31 @@ TEST_F(FullDisk, LeavesNoGapInWhatTheBoardStartsFromAfterItsTakeOver)
     EXPECT_EQ(Running(), running);
 }
 
+// Until all has come, it keeps what it would start with by itself.
+TEST_F(Standby, WithoutRoomForItsOwnNextStartIsFilledWhenThereIsSome)
+{
+    constexpr int PORTS = 2000, FREE_KB = 200; // enough for what the other one has
+    Fill();
+    KillStandby();
+    const std::string running = Running();
+    std::ofstream text(Real("home/many.cfg"));
+    for (int port = 0; port < PORTS; ++port)
+        text << "port one-of-many-" << port << '\n';
+    text.close();
+    EXPECT_EQ(Do(Session().Rollback({.file = "many.cfg"})) | SaveForStart("own.cfg"), 0u);
+    user.reset();
+    SwitchOff();
+    other.Start(folder, true);
+    PLT_SetDiskFree(FREE_KB);
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    const auto isFilled = [this] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; };
+    EXPECT_FALSE(Run(isFilled, MINUTE_MS));
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_TRUE(Run(isFilled, MINUTE_MS));
+    EXPECT_EQ(Running(), running);
+}
+
 // It falls silent before the step, and speaks again when it has long been given up.
 class Silence : public Standby, public testing::WithParamInterface<std::string>
 {

@@ -102,7 +102,8 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
         DropHeldFiles(pstLocal);
     }
     if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
-        Report(KeepOwnStart(pstLocal), "KeepOwnStart"); // should the power fail before all has come
+        if (uint32_t uiRet = KeepOwnStart(pstLocal)) // the power may fail before all has come
+            return NoWholeCopy(uiRet);
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_EFFECT, uiRet);
     AddStep(szTrace, "DefaultEffect ret(%u)\n", uiRet);

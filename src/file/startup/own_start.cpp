@@ -47,15 +47,18 @@ uint32_t KeepOwnStart(CFG_LOCAL_DATA *pstLocal)
     if (KEL_VFS_IsFileExist(LIST))
         return CFG_OK;
     std::string list = std::string("[") + SECTION + "]\n";
+    uint32_t uiRet = CFG_OK;
     size_t ulNo = 0;
     for (const std::string &path : FilesOfNextStart(pstLocal)) {
-        if (uint32_t uiRet = PLT_CopyOver(path.c_str(), KeptFile(ulNo).c_str())) {
-            DropOwnStart();
-            return Fail(uiRet, "KeepOwnStart");
-        }
+        if (!uiRet)
+            uiRet = PLT_CopyOver(path.c_str(), KeptFile(ulNo).c_str());
         list += std::to_string(ulNo++) + "=\"" + path + "\"\n";
     }
-    return PLT_WriteOver(list, LIST);
+    if (!uiRet)
+        uiRet = PLT_WriteOver(list, LIST);
+    if (uiRet)
+        DropOwnStart(); // on a full disk they are in the way of all else
+    return Report(uiRet, "KeepOwnStart");
 }
 
 void DropOwnStart()
