@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "board/language/configuration_file.h"
+#include "file/startup/own_start.h"
 #include "frame/failure.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/cfgdb/board_data.h"
@@ -35,7 +36,7 @@ std::string RunFolder()
 
 std::string FolderOf(Version version, const std::string &software = SoftwareFolder())
 {
-    return software + ASIDE + (version == NEXT ? "/next" : "/previous");
+    return software + ASIDE + (version == NEXT ? "/next" : version == OWN ? "/own" : "/previous");
 }
 
 uint32_t CopyFile(const std::string &from, const std::string &to)
@@ -60,7 +61,7 @@ uint32_t Install(Version version)
         result = OfferDatabase(version);
     if (result)
         return Fail(result, "InstallSoftware");
-    if (!RPM_IsOnIssuStat())
+    if (!RPM_IsOnIssuStat() && version == VersionAtRestart())
         ForgetVersions();
     return CFG_OK;
 }
@@ -140,12 +141,16 @@ bool FollowSoftware(const std::string &other)
     if (theirs.empty() || theirs == VersionIn(SoftwareFolder()))
         return false;
     if (theirs != VersionIn(FolderOf(NEXT))) {
-        ForgetVersions();
+        if (VersionAtRestart() != OWN)
+            ForgetVersions();
         if (Report(CopySoftware(other, FolderOf(NEXT)), "FollowSoftware"))
             return false;
     }
-    if (VersionAtRestart() == NO_VERSION)
-        RestartWith(NEXT);
+    if (VersionAtRestart() == NO_VERSION) {
+        if (KeepOwnStart(g_pstCfgThis) || Report(CopySoftware(SoftwareFolder(), FolderOf(OWN)), "FollowSoftware"))
+            return false;
+        RestartWith(OWN);
+    }
     RenewWith(NEXT);
     return true;
 }
@@ -204,6 +209,8 @@ bool InstallForRenewal()
 uint32_t InstallForStart()
 {
     RenewWith(NO_VERSION);
+    if (VersionAtRestart() == OWN && !IsOwnStartKept()) // it has its copy
+        ForgetVersions();
     return VersionAtRestart() == NO_VERSION ? CFG_OK : Install(VersionAtRestart());
 }
 

@@ -3,6 +3,9 @@
 // During an upgrade each board keeps both versions aside, each with the configuration as a database
 // of its own. One of them is installed between two lives of the component, never while it runs.
 // A board that loses power before the upgrade is over starts with the version before it.
+//
+// A standby with another version than the active board's gets that one. Until it has the configuration, too, a start
+// takes its own version again, which alone can read what was committed there.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -11,7 +14,7 @@
 namespace board
 {
 
-enum Version : uint8_t { NO_VERSION = 0, PREVIOUS, NEXT };
+enum Version : uint8_t { NO_VERSION = 0, PREVIOUS, NEXT, OWN };
 
 // A model that comes with the program: it lies beside it.
 std::string ModelPath(const char *name);

@@ -453,12 +453,15 @@ private:
         co_return result;
     }
 
-    // The standby has a copy of the running configuration now. From this moment its next start must not go back to the
-    // configuration from before the upgrade, or it would lose all commits since.
+    // The standby has a copy of the running configuration now. From this moment its next start must not go back to what
+    // was there before it joined or before the upgrade, or it would lose all commits since.
     void OnCopyEnded()
     {
-        const bool isLeftOver = !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat();
-        if (!IsActive() && !g_pstCfgThis->ucOldStandby && !IsRenewalAhead() && isLeftOver)
+        if (IsActive() || g_pstCfgThis->ucOldStandby || IsRenewalAhead())
+            return;
+        if (VersionAtRestart() == OWN)
+            ForgetVersions();
+        if (!IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat())
             NoteUpgradeOver(NextStep() == Step::END_CONFIRMED);
     }
 

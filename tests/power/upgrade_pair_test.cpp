@@ -1,5 +1,7 @@
 // One of two boards dies at any step of an upgrade to another version.
+#include "tests/fixture/disk.h"
 #include "tests/ha/upgrade/upgrading.h"
+#include "tests/power/cut.h"
 #include "tests/power/held_back.h"
 
 namespace
@@ -10,17 +12,25 @@ using board::UpgradeOrder;
 // How the upgrade is to end, and after how many of this component's messages the other one dies.
 using Death = std::tuple<UpgradeOrder, unsigned>;
 
-class BereftUpgrade : public Upgrading, public testing::WithParamInterface<Death>
+class NewVersion : public Upgrading
 {
 protected:
     static bool IsNew() { return board::ClassNamed("mirror"); }
+    uint32_t StartUpgrade()
+    {
+        std::vector<std::string> product = board::SampleProduct();
+        product.push_back(std::filesystem::path(product.front()).replace_filename("second_version.model"));
+        return Order(UpgradeOrder::START, product);
+    }
+};
+
+class BereftUpgrade : public NewVersion, public testing::WithParamInterface<Death>
+{
 };
 
 TEST_P(BereftUpgrade, LeavesOneVersionWithEverything)
 {
     const UpgradeOrder end = std::get<0>(GetParam());
-    std::vector<std::string> product = board::SampleProduct();
-    product.push_back(std::filesystem::path(product.front()).replace_filename("second_version.model"));
     Fill();
     const std::string all = Running();
     bool isConfirmed = false;
@@ -30,7 +40,7 @@ TEST_P(BereftUpgrade, LeavesOneVersionWithEverything)
             if (sent++ == std::get<1>(GetParam()))
                 other.Stop(SIGKILL);
         });
-        if (Order(UpgradeOrder::START, product) == 0)
+        if (StartUpgrade() == 0)
             isConfirmed = Order(end) == 0 && end == UpgradeOrder::CONFIRM;
     }
     other.Stop(SIGKILL);
@@ -65,5 +75,36 @@ std::vector<Death> Deaths()
 }
 
 INSTANTIATE_TEST_SUITE_P(Steps, BereftUpgrade, testing::ValuesIn(Deaths()));
+
+TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)
+{
+    Fill();
+    KillStandby();
+    {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().Save("own.cfg"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("own.cfg"), MINUTE_MS).result, 0u);
+    }
+    ASSERT_EQ(Commit("port own"), 0u);
+    const std::string own = Running(), ownDisk = folder + ".own";
+    CopyDisk(folder, ownDisk);
+    StartOtherAlone();
+    ASSERT_EQ(Commit("port brought"), 0u);
+    Fill();
+    ASSERT_EQ(StartUpgrade() | Order(UpgradeOrder::CONFIRM), 0u);
+    const std::string brought = Running();
+    SwitchOff();
+    PutDiskBack(ownDisk, folder);
+    const std::vector<std::string> disks = DisksOfDifferentStarts(folder, [&] { StartFilled(); });
+    other.Stop(SIGKILL);
+    for (const std::string &disk : disks) {
+        SCOPED_TRACE(disk);
+        SwitchOff();
+        PutDiskBack(disk, folder);
+        Start();
+        EXPECT_THAT(Running(), testing::AnyOf(brought, disk == disks.back() ? brought : own));
+        EXPECT_EQ(IsNew(), Running() == brought);
+    }
+}
 
 } // namespace

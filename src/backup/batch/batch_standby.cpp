@@ -80,7 +80,6 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal); // from here on the next start gives what has come
-    DropOwnStart(); // an upgrade, which has no store, may have begun since it was kept
     // Whether they wait is known from the list of startup files, which the batch has brought.
     CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     DeleteFilesOfAbsentVs(pstLocal);
@@ -101,7 +100,7 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
         pstLocal->isCfg2dbRestore = 0; // whatever this board has started from
         DropHeldFiles(pstLocal);
     }
-    if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
+    if (bBegins && HasOwnNextStart(pstLocal))
         if (uint32_t uiRet = KeepOwnStart(pstLocal)) // the power may fail before all has come
             return NoWholeCopy(uiRet);
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
@@ -123,8 +122,10 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
 uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0, uiLast = 0;
-    const bool bStore = SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal);
+    const bool bStore = HasOwnNextStart(pstLocal);
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal); // its file goes with the old points
+    if (!bStore)
+        DropOwnStart(); // a store's replacement does so by itself
     Report(bStore ? TakeBaseOfBatch(pstLocal) : CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal),
            "DeletePoints");
     std::string names;

@@ -34,6 +34,8 @@ std::vector<std::string> FilesOfNextStart(CFG_LOCAL_DATA *pstLocal)
         if (CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, uiVrID, szPath, pstLocal) == CFG_OK && *szPath)
             paths.push_back(szPath);
     } while (CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK);
+    if (CFG_GetRelDBFileFullPathName(szPath, pstLocal) == CFG_OK)
+        paths.push_back(szPath); // it may be that of other software, which this one can't read
     if (FindStartupDatabase(szPath, pstLocal) && std::ranges::find(paths, szPath) == paths.end())
         paths.push_back(szPath);
     std::erase_if(paths, [](const std::string &path) { return !KEL_VFS_IsFileExist(path.c_str()); });
@@ -44,7 +46,7 @@ std::vector<std::string> FilesOfNextStart(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t KeepOwnStart(CFG_LOCAL_DATA *pstLocal)
 {
-    if (KEL_VFS_IsFileExist(LIST))
+    if (IsOwnStartKept())
         return CFG_OK;
     std::string list = std::string("[") + SECTION + "]\n";
     uint32_t uiRet = CFG_OK;
@@ -61,6 +63,11 @@ uint32_t KeepOwnStart(CFG_LOCAL_DATA *pstLocal)
     return Report(uiRet, "KeepOwnStart");
 }
 
+bool IsOwnStartKept()
+{
+    return KEL_VFS_IsFileExist(LIST) && !IsStoreBeingReplaced(nullptr);
+}
+
 void DropOwnStart()
 {
     Report(PLT_RemoveFile(LIST, PLT_FILE_GONE_FOR_GOOD), "DropOwnStart");
@@ -69,11 +76,13 @@ void DropOwnStart()
 
 void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!KEL_VFS_IsFileExist(LIST))
-        return;
+    if (!IsOwnStartKept())
+        return DropOwnStart();
+    uint32_t uiRole = CFG_HA_ROLE_INVALID;
+    const bool bStandby = HAF_GetSelfHaState(pstLocal->ThisCid, &uiRole) == CFG_OK && uiRole == CFG_HA_ROLE_STANDBY;
+    const auto pfnPut = bStandby ? PLT_CopyOver : PLT_MoveOver;
     char szPath[CFG_PATH_LEN] = "", szDir[CFG_PATH_LEN] = "";
     for (size_t ulNo = 0;
-         !IsStoreBeingReplaced(pstLocal) &&
          CFG_GetValueFromProfile(LIST, SECTION, std::to_string(ulNo).c_str(), szPath, sizeof(szPath)) == CFG_OK;
          ++ulNo) {
         const std::string kept = KeptFile(ulNo);
@@ -85,7 +94,8 @@ void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal)
             CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER);
         // The new backup copy is not flushed. Behind a power cut there may be none, but not that of the other board.
         Report(PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY | PLT_FILE_GONE_FOR_GOOD), "OwnStart");
-        Report(PLT_MoveOver(kept.c_str(), szPath, PLT_FILE_WITH_COPY), "OwnStart");
+        Report(pfnPut(kept.c_str(), szPath, PLT_FILE_WITH_COPY), "OwnStart");
     }
-    DropOwnStart();
+    if (!bStandby)
+        DropOwnStart();
 }

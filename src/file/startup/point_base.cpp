@@ -138,6 +138,11 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
     return uiRet;
 }
 
+bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal)
+{
+    return SavesEachCommit(pstLocal->stPolicy) && !(IsUpgrading(pstLocal) && RPM_IsOnIssuStat());
+}
+
 uint32_t TakeBaseOfBatch(CFG_LOCAL_DATA *pstLocal)
 {
     return g_uiBaseOfBatch ? ReplaceStore(pstLocal) : ReplaceStoreByStartupFile(pstLocal);
@@ -149,7 +154,7 @@ uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal
     if (pvData && uiLen >= sizeof(uiBase))
         memcpy(&uiBase, pvData, sizeof(uiBase));
     CMF_DBDiff_FastGetEntirety(0, &uiOwn, &uiLast, pstLocal);
-    if (!SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal))
+    if (!HasOwnNextStart(pstLocal))
         return CMF_DBDiff_RealBackupRestore(uiLen, pvData, pstLocal);
     if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END) { // until all has come, this board has its own
         g_uiBaseOfBatch = uiBase;

@@ -51,7 +51,9 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
 // The domain has no next startup file any more.
 void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
-// On the standby: the active board's base. The first is for the end of a batch; until then this board would start alone
+// On the standby: whether a start would go by its points, and not by the database of an upgrade that it has joined.
+bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal);
+// The active board's base. The first is for the end of a batch; until then this board would start alone
 // with what it has run itself.
 uint32_t TakeBaseOfBatch(CFG_LOCAL_DATA *pstLocal);
 uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal);

@@ -7,6 +7,7 @@
 #include "debug/log_id.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/startup/choice.h"
+#include "file/startup/own_start.h"
 #include "file/startup/point_base.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/running_store.h"
@@ -205,11 +206,12 @@ bool HasLostCommits(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 }
 
 // Whoever can't take the store has lost what is in it. The points go with it, since they build on it. An upgrade brings a
-// database of its own, which has all of it.
+// database of its own, which has all of it; and a standby with other software can't take what it keeps.
 void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     char szStore[CFG_PATH_LEN] = "";
-    if (RPM_IsOnIssuStat() || !FindStore(szStore, pstLocal) || strcmp(szStore, stCtx.szRelDbPath) == 0)
+    if (RPM_IsOnIssuStat() || IsOwnStartKept() || !FindStore(szStore, pstLocal) ||
+        strcmp(szStore, stCtx.szRelDbPath) == 0)
         return;
     if (!IsTextToCount(pstLocal)) // otherwise the startup file was to count, and has been kept up to date
         WarnOfDifferences(stCtx, CFG_ERR_FILE_INVALIDATA, "StoreUnused", "StartupDatabaseLost", pstLocal);
@@ -224,7 +226,8 @@ void BringUpToDate(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         CFG_DoAppdbAgingAll(pstLocal);
         if (HasLostCommits(stCtx, pstLocal))
             WarnOfDifferences(stCtx, CFG_ERR_FILE_IS_NOT_EXIST, "NoDatabase", "StartupDatabaseLost", pstLocal);
-        if (stCtx.usVrState != CFG_LS_BUILDRUN) // a replay numbers on from them, and does this at its end
+        // A replay numbers on from them, and does this at its end.
+        if (stCtx.usVrState != CFG_LS_BUILDRUN && !IsOwnStartKept())
             SetPointsAside("no database", pstLocal);
         return;
     }
