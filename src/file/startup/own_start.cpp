@@ -65,7 +65,7 @@ uint32_t KeepOwnStart(CFG_LOCAL_DATA *pstLocal)
 
 bool IsOwnStartKept()
 {
-    return KEL_VFS_IsFileExist(LIST) && !IsStoreBeingReplaced(nullptr);
+    return KEL_VFS_IsFileExist(LIST) && !IsStoreBeingReplaced();
 }
 
 void DropOwnStart()

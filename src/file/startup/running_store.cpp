@@ -140,10 +140,9 @@ uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal)
     return uiRet ? Fail(uiRet, "ReplaceStore") : Report(EndReplacement(pstLocal), "EndReplacement");
 }
 
-bool IsStoreBeingReplaced(CFG_LOCAL_DATA *pstLocal)
+bool IsStoreBeingReplaced()
 {
-    char szAlone[CFG_PATH_LEN] = "";
-    return PathOf(ALONE, szAlone, pstLocal) == CFG_OK && KEL_VFS_IsFileExist(szAlone);
+    return KEL_VFS_IsFileExist(ALONE);
 }
 
 uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal)

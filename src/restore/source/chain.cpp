@@ -226,7 +226,7 @@ void BringUpToDate(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         CFG_DoAppdbAgingAll(pstLocal);
         if (HasLostCommits(stCtx, pstLocal))
             WarnOfDifferences(stCtx, CFG_ERR_FILE_IS_NOT_EXIST, "NoDatabase", "StartupDatabaseLost", pstLocal);
-        // A replay numbers on from them, and does this at its end.
+        // A replay numbers on from them, and does this at its end. What a standby keeps builds on them.
         if (stCtx.usVrState != CFG_LS_BUILDRUN && !IsOwnStartKept())
             SetPointsAside("no database", pstLocal);
         return;
