@@ -209,7 +209,11 @@ bool InstallForRenewal()
 uint32_t InstallForStart()
 {
     RenewWith(NO_VERSION);
-    if (VersionAtRestart() == OWN && !IsOwnStartKept()) // it has its copy
+    const Version version = VersionAtRestart();
+    const bool hasCopy = version == OWN && !IsOwnStartKept();
+    std::error_code failed;
+    const bool isGone = !fs::exists(FolderOf(version), failed) && !failed; // and the note of it could not be written
+    if (hasCopy || isGone)
         ForgetVersions();
     return VersionAtRestart() == NO_VERSION ? CFG_OK : Install(VersionAtRestart());
 }

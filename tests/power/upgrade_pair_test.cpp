@@ -76,6 +76,27 @@ std::vector<Death> Deaths()
 
 INSTANTIATE_TEST_SUITE_P(Steps, BereftUpgrade, testing::ValuesIn(Deaths()));
 
+// By the file that cannot be written when the upgrade ends.
+class HinderedUpgrade : public NewVersion, public testing::WithParamInterface<const char *>
+{
+};
+
+TEST_P(HinderedUpgrade, CostsNoLaterCommit)
+{
+    ASSERT_EQ(Order(UpgradeOrder::START), 0u);
+    const std::string obstacle = folder + GetParam();
+    std::filesystem::create_directory(obstacle);
+    EXPECT_EQ(Order(UpgradeOrder::CONFIRM), 0u);
+    std::filesystem::remove(obstacle);
+    EXPECT_EQ(Commit("port later"), 0u);
+    const std::string later = Running();
+    Restart();
+    EXPECT_EQ(Running(), later);
+}
+
+INSTANTIATE_TEST_SUITE_P(Files, HinderedUpgrade,
+                         testing::Values("/qebv8/os/run/data/box/running.dat", "/board.ini.cpnew"));
+
 TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)
 {
     Fill();

@@ -16,6 +16,7 @@
 #include "file/startup/running_store.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "ha/role/self_failure.h"
 
 namespace
 {
@@ -160,7 +161,8 @@ uint32_t CFG_Baktype_BaseConfigPointFlagRestore(uint32_t uiLen, void *pvData, CF
         DEP_VsSyncDiffConfigIDInit2AllVs(pstLocal->uiLrID);
     if (ucCanSave && !DEP_GetCanSaveConfigPointFlag() && SavesEachCommit(pstLocal->stPolicy) &&
         pstLocal->stBackupCb.BatchState == CFG_BATCH_END && ChoiceOf(0, pstLocal) != Choice::CHOSEN)
-        Report(ReplaceStore(pstLocal), "ReplaceStore"); // an upgrade is over
+        if (uint32_t uiRet = ReplaceStore(pstLocal)) // an upgrade is over
+            ReportSelfFailure(CFG_SELF_FAILURE_BACKUP, uiRet, "no store behind an upgrade", pstLocal);
     return DEP_SetCanSaveConfigPointFlag(ucCanSave, pstLocal);
 }
 

@@ -94,7 +94,7 @@ bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0;
     return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && ArePointsWhole(uiBase, pstLocal) &&
-           uiBase != 0;
+           uiBase != 0 && !IsStoreBeingReplaced();
 }
 
 bool IsOtherStartChosen(CFG_LOCAL_DATA *pstLocal)

@@ -112,6 +112,8 @@ uint32_t WriteRunningDatabase(const char *szPath)
 uint32_t WriteStore(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiFlowId = 0;
+    if (IsStoreBeingReplaced()) // that has failed; a start would go on with it
+        return ReplaceStore(pstLocal);
     if (uint32_t uiRet = Write(STORE, uiFlowId, pstLocal))
         return Fail(uiRet, "WriteStore");
     return CFG_UpdateBaseConfigPointID(uiFlowId, "store", 0, pstLocal);
