@@ -597,6 +597,35 @@ TEST_F(Standby, WithoutRoomForItsOwnNextStartIsFilledWhenThereIsSome)
     EXPECT_EQ(Running(), running);
 }
 
+// Otherwise it would take over, and one day start with what it had before.
+TEST_F(Standby, ThatCannotWriteWhatItsNextStartGivesIsNotFilledYet)
+{
+    EXPECT_EQ(SaveForStart("kept.dat") | Change(), 0u);
+    Fill();
+    KillStandby();
+    EXPECT_EQ(Commit("port own"), 0u);
+    user.reset();
+    SwitchOff();
+    other.Start(folder, true);
+    const std::string obstacle = Real("data/box/running.new");
+    fs::create_directory(obstacle);
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    Pass(MINUTE_MS);
+    const auto isFilled = [this] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; };
+    EXPECT_FALSE(isFilled());
+    fs::remove(obstacle);
+    ASSERT_TRUE(Run(isFilled, 10 * MINUTE_MS));
+    TakeOver();
+    user = std::make_unique<User>(*this);
+    EXPECT_EQ(Change(), 0u);
+    const std::string running = Running();
+    EXPECT_THAT(running, Not(HasSubstr("port own")));
+    configuration.uiRole = CFG_HA_ROLE_MASTER;
+    Restart();
+    EXPECT_EQ(Running(), running);
+}
+
 // It falls silent before the step, and speaks again when it has long been given up.
 class Silence : public Standby, public testing::WithParamInterface<std::string>
 {

@@ -157,6 +157,8 @@ using PairWithMode = Starting<BoardPair>;
 TEST_F(PairWithMode, StaysProtectedThroughATakeOver)
 {
     Configure({"port port5 mtu 5000"}, "mine.cfg");
+    Configure({"port port6 mtu 6000"});
+    const std::string all = Running();
     PLT_SysSet("sys", "restore_mode", "1");
     Restart();
     Fill();
@@ -166,6 +168,8 @@ TEST_F(PairWithMode, StaysProtectedThroughATakeOver)
     EXPECT_THAT(Running(), Not(HasSubstr("port5")));
     EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), ENOUGH_MS).result, CFG_INFO_DCN_PROTECTED);
     EXPECT_THAT(Content("home/mine.cfg"), HasSubstr("port5"));
+    StartOtherAlone();
+    EXPECT_EQ(Running(), all);
 }
 
 TEST_F(PairWithMode, StaysEmptyThroughATakeOver)

@@ -8,6 +8,7 @@
 #include "checkpoint/checkpoint_folder.h"
 #include "commit/trial/testrun.h"
 #include "debug/log_id.h"
+#include "file/save/save_admission.h"
 #include "file/startup/own_start.h"
 #include "file/startup/point_base.h"
 #include "frame/failure.h"
@@ -69,9 +70,6 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
         AddStep(szTrace, "MIM_DRM_CheckRDBPkgVersionByDBID ret(%u)\n", uiRet);
         LogTrouble(uiRet, szTrace, pstLocal);
     }
-    CFG_DEBUG("Update batch backup state to %u form %u, File: %s, FUNC: %s, Line: %u\r\n", CFG_BATCH_END,
-              pstLocal->stBackupCb.BatchState, __FILE__, __func__, __LINE__);
-    pstLocal->stBackupCb.BatchState = CFG_BATCH_END;
     CFG_DEBUG("[CFG_Bakevt_BatchBackupEffect] Effect End");
     Report(CFG_ConfigPolicyGet(&pstLocal->stPolicy, pstLocal), "ConfigPolicyGet");
     Report(MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal), "DimCfgWhiteList");
@@ -79,13 +77,17 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
-    const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal); // from here on the next start gives what has come
+    if (uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal)) // otherwise the next start gives what has come
+        return uiRet;
+    CFG_DEBUG("Update batch backup state to %u form %u, File: %s, FUNC: %s, Line: %u\r\n", CFG_BATCH_END,
+              pstLocal->stBackupCb.BatchState, __FILE__, __func__, __LINE__);
+    pstLocal->stBackupCb.BatchState = CFG_BATCH_END;
     // Whether they wait is known from the list of startup files, which the batch has brought.
     CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     DeleteFilesOfAbsentVs(pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiRet);
-    AddStep(szTrace, "BATCHBAK_END ret(%u)\n", uiRet);
-    return uiRet;
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, CFG_OK);
+    AddStep(szTrace, "BATCHBAK_END ret(%u)\n", CFG_OK);
+    return CFG_OK;
 }
 
 } // namespace
@@ -114,7 +116,8 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
             return NoWholeCopy(uiRet);
     }
     if (pstTrans->usBakState == CFG_BAK_STATE_RESTORED)
-        uiRet = Finish(szTrace, pstLocal);
+        if (uiRet = Finish(szTrace, pstLocal); uiRet)
+            return NoWholeCopy(uiRet);
     LogTrouble(uiRet, szTrace, pstLocal);
     return CFG_OK;
 }
@@ -124,13 +127,19 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiBase = 0, uiLast = 0;
     const bool bStore = HasOwnNextStart(pstLocal);
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal); // its file goes with the old points
+    // Both drop what this board has kept. A start would take that otherwise.
+    uint32_t uiRet = bStore ? TakeBaseOfBatch(uiBase, pstLocal) : DropOwnStart();
+    if (uiRet == CFG_INFO_DCN_PROTECTED) { // less runs than is to come back: this board goes on keeping its own
+        DropHeldFiles(pstLocal);
+        return CFG_OK;
+    }
+    if (uiRet)
+        return Fail(uiRet, "NextStart");
     if (!bStore)
-        DropOwnStart(); // a store's replacement does so by itself
-    Report(bStore ? TakeBaseOfBatch(pstLocal) : CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal),
-           "DeletePoints");
+        Report(CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal), "DeletePoints");
     std::string names;
     char szPattern[CFG_PATH_LEN] = "";
-    const uint32_t uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
+    uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
     for (const auto &[path, name] : FilesLike(szPattern)) {
         char szResult[32];
         snprintf(szResult, sizeof(szResult), "(Ret:0x%x)", Release(name.c_str(), pstLocal));
@@ -143,7 +152,7 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiInitRet = CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
     if (uiInitRet)
         Fail(uiInitRet, "DBDiffInit");
-    else if (SavesEachCommit(pstLocal->stPolicy) && !bStore)
+    else if (SavesEachCommit(pstLocal->stPolicy) && (!bStore || uiBase))
         Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "BatchBackupReplace", pstLocal), "UpdateBaseID");
     TellPointsOfAllTrials(pstLocal); // the note may be that of a batch that was broken off
     if (bStore)

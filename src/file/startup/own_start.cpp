@@ -68,19 +68,24 @@ bool IsOwnStartKept()
     return KEL_VFS_IsFileExist(LIST) && !IsStoreBeingReplaced();
 }
 
-void DropOwnStart()
+uint32_t DropOwnStart()
 {
-    Report(PLT_RemoveFile(LIST, PLT_FILE_GONE_FOR_GOOD), "DropOwnStart");
+    if (uint32_t uiRet = PLT_RemoveFile(LIST, PLT_FILE_GONE_FOR_GOOD))
+        return Fail(uiRet, "DropOwnStart");
     Report(PLT_RemoveFiles(FILES), "DropOwnStart");
+    return CFG_OK;
 }
 
 void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!IsOwnStartKept())
-        return DropOwnStart();
+    if (!IsOwnStartKept()) { // the end of a replacement drops the list, if there is one
+        KEL_FILE_STAT stList{};
+        if (KEL_VFS_Stat(LIST, &stList) == PLT_ERR_NO_FILE)
+            Report(PLT_RemoveFiles(FILES), "DropOwnStart");
+        return;
+    }
     uint32_t uiRole = CFG_HA_ROLE_INVALID;
     const bool bStandby = HAF_GetSelfHaState(pstLocal->ThisCid, &uiRole) == CFG_OK && uiRole == CFG_HA_ROLE_STANDBY;
-    const auto pfnPut = bStandby ? PLT_CopyOver : PLT_MoveOver;
     char szPath[CFG_PATH_LEN] = "", szDir[CFG_PATH_LEN] = "";
     for (size_t ulNo = 0;
          CFG_GetValueFromProfile(LIST, SECTION, std::to_string(ulNo).c_str(), szPath, sizeof(szPath)) == CFG_OK;
@@ -94,7 +99,11 @@ void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal)
             CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER);
         // The new backup copy is not flushed. Behind a power cut there may be none, but not that of the other board.
         Report(PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY | PLT_FILE_GONE_FOR_GOOD), "OwnStart");
-        Report(pfnPut(kept.c_str(), szPath, PLT_FILE_WITH_COPY), "OwnStart");
+        // The power may fail before all are back, and the next start may be a standby's, which needs them all.
+        uint32_t uiRet = PLT_CopyOver(kept.c_str(), szPath, PLT_FILE_WITH_COPY);
+        if (uiRet && !bStandby) // there is no room for two
+            uiRet = PLT_MoveOver(kept.c_str(), szPath, PLT_FILE_WITH_COPY);
+        Report(uiRet, "OwnStart");
     }
     if (!bStandby)
         DropOwnStart();

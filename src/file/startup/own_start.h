@@ -10,5 +10,5 @@
 // What a fill that was broken off has left stays: it is from before that fill.
 uint32_t KeepOwnStart(CFG_LOCAL_DATA *pstLocal);
 bool IsOwnStartKept();
-void DropOwnStart();
+uint32_t DropOwnStart();
 void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal); // before anything reads the startup profile

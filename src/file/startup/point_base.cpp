@@ -13,6 +13,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
+#include "restore/dcn.h"
 #include "vs/held_file.h"
 
 namespace
@@ -143,9 +144,14 @@ bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal)
     return SavesEachCommit(pstLocal->stPolicy) && !(IsUpgrading(pstLocal) && RPM_IsOnIssuStat());
 }
 
-uint32_t TakeBaseOfBatch(CFG_LOCAL_DATA *pstLocal)
+uint32_t TakeBaseOfBatch(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
 {
-    return g_uiBaseOfBatch ? ReplaceStore(pstLocal) : ReplaceStoreByStartupFile(pstLocal);
+    // A protected board runs less than is to come back.
+    Identity stStartup;
+    const bool bPoints =
+        RunsProtected(pstLocal) && ReadStartupIdentity(stStartup, pstLocal) && stStartup.uiFlowId == g_uiBaseOfBatch;
+    uiBase = bPoints ? g_uiBaseOfBatch : 0;
+    return g_uiBaseOfBatch && !bPoints ? ReplaceStore(pstLocal) : ReplaceStoreByStartupFile(pstLocal);
 }
 
 uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)

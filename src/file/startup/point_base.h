@@ -54,8 +54,8 @@ void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // On the standby: whether a start would go by its points, and not by the database of an upgrade that it has joined.
 bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal);
 // The active board's base. The first is for the end of a batch; until then this board would start alone
-// with what it has run itself.
-uint32_t TakeBaseOfBatch(CFG_LOCAL_DATA *pstLocal);
+// with what it has run itself. uiBase: what the points that have come build on, if they are needed.
+uint32_t TakeBaseOfBatch(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal);
 uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal);
 
 // The product names another startup file than the recorded one, and this start is about to take it.

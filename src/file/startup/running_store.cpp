@@ -58,7 +58,8 @@ uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiFlowId = 0, uiCode = 0;
     if (PathOf(ALONE, szAlone, pstLocal) || PathOf(STORE, szStore, pstLocal) || !KEL_VFS_IsFileExist(szAlone))
         return CFG_OK;
-    DropOwnStart(); // should this be the end of a fill
+    if (uint32_t uiRet = DropOwnStart()) // should this be the end of a fill
+        return uiRet;
     if (CMF_FSize(szAlone) == 0) {
         uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "no store", pstLocal);
         DropStore(pstLocal);
