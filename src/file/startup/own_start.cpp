@@ -70,10 +70,9 @@ bool IsOwnStartKept()
 
 uint32_t DropOwnStart()
 {
-    if (uint32_t uiRet = PLT_RemoveFile(LIST, PLT_FILE_GONE_FOR_GOOD))
-        return Fail(uiRet, "DropOwnStart");
-    Report(PLT_RemoveFiles(FILES), "DropOwnStart");
-    return CFG_OK;
+    const uint32_t uiRet = PLT_RemoveFile(LIST, PLT_FILE_GONE_FOR_GOOD);
+    Report(PLT_RemoveFiles(FILES), "DropOwnStart"); // a list that stays puts nothing back without them
+    return Report(uiRet, "DropOwnStart");
 }
 
 void BringBackOwnStart(CFG_LOCAL_DATA *pstLocal)
