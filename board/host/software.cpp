@@ -210,12 +210,14 @@ uint32_t InstallForStart()
 {
     RenewWith(NO_VERSION);
     const Version version = VersionAtRestart();
-    const bool hasCopy = version == OWN && !IsOwnStartKept();
+    if (version == NO_VERSION)
+        return CFG_OK;
     std::error_code failed;
-    const bool isGone = !fs::exists(FolderOf(version), failed) && !failed; // and the note of it could not be written
-    if (hasCopy || isGone)
-        ForgetVersions();
-    return VersionAtRestart() == NO_VERSION ? CFG_OK : Install(VersionAtRestart());
+    const bool isForgotten = !fs::exists(FolderOf(version), failed) && !failed; // but that could not be noted
+    if (!isForgotten && (version != OWN || IsOwnStartKept()))
+        return Install(version);
+    ForgetVersions();
+    return CFG_OK;
 }
 
 } // namespace board

@@ -52,8 +52,8 @@ uint32_t KeepOwnStart(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRet = CFG_OK;
     size_t ulNo = 0;
     for (const std::string &path : FilesOfNextStart(pstLocal)) {
-        if (!uiRet)
-            uiRet = PLT_CopyOver(path.c_str(), KeptFile(ulNo).c_str());
+        if (uiRet = PLT_CopyOver(path.c_str(), KeptFile(ulNo).c_str()); uiRet)
+            break;
         list += std::to_string(ulNo++) + "=\"" + path + "\"\n";
     }
     if (!uiRet)
