@@ -590,10 +590,9 @@ TEST_F(Standby, WithoutRoomForItsOwnNextStartIsFilledWhenThereIsSome)
     PLT_SetDiskFree(FREE_KB);
     configuration.uiRole = CFG_HA_ROLE_STANDBY;
     Start();
-    const auto isFilled = [this] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; };
-    EXPECT_FALSE(Run(isFilled, MINUTE_MS));
+    EXPECT_FALSE(Run([&] { return IsFilled(); }, MINUTE_MS));
     PLT_SetDiskFree(UINT32_MAX);
-    EXPECT_TRUE(Run(isFilled, MINUTE_MS));
+    EXPECT_TRUE(Run([&] { return IsFilled(); }, MINUTE_MS));
     EXPECT_EQ(Running(), running);
 }
 
@@ -612,10 +611,9 @@ TEST_F(Standby, ThatCannotWriteWhatItsNextStartGivesIsNotFilledYet)
     configuration.uiRole = CFG_HA_ROLE_STANDBY;
     Start();
     Pass(MINUTE_MS);
-    const auto isFilled = [this] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; };
-    EXPECT_FALSE(isFilled());
+    EXPECT_FALSE(IsFilled());
     fs::remove(obstacle);
-    ASSERT_TRUE(Run(isFilled, 10 * MINUTE_MS));
+    ASSERT_TRUE(Run([&] { return IsFilled(); }, 10 * MINUTE_MS));
     TakeOver();
     user = std::make_unique<User>(*this);
     EXPECT_EQ(Change(), 0u);

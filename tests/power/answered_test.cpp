@@ -112,9 +112,7 @@ TEST_P(Answered, OutlastsAPowerCut)
             std::filesystem::remove_all(disks[i]);
             continue;
         }
-        SwitchOff();
-        PutDiskBack(disks[i], folder);
-        Start();
+        StartOnDisk(disks[i]);
         SCOPED_TRACE("cut " + std::to_string(i) + " of " + std::to_string(disks.size()) + " after step " +
                      std::to_string(answered[i]));
         const Facts found = Look(Running()), &before = known[answered[i]],

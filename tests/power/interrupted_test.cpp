@@ -317,9 +317,7 @@ TEST_P(BrokenDeletion, APowerCutLeavesAllOrNothing)
         },
         [&] { wasAnswered.push_back(isAnswered); });
     for (size_t i = 0; i < disks.size(); ++i) {
-        SwitchOff();
-        PutDiskBack(disks[i], folder);
-        Start();
+        StartOnDisk(disks[i]);
         EXPECT_THAT(Running(), AnyOf(wasAnswered[i] ? deleted : all, deleted)) << "cut " << i;
     }
 }

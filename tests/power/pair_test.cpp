@@ -267,7 +267,7 @@ TEST_P(EndedTrial, IsTakenBackByTheBoardThatTakesOver)
     SwitchOff();
     configuration.uiRole = CFG_HA_ROLE_STANDBY;
     Start();
-    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, 5 * ENOUGH_MS)) << other.Shown();
+    ASSERT_TRUE(Run([&] { return IsFilled(); }, 5 * ENOUGH_MS)) << other.Shown();
     Pass(ENOUGH_MS);
     EXPECT_THAT(AskOther("port x2 mtu 2003\ncommit\ndisplay port"), testing::HasSubstr("port x1 mtu 2001\nport x2"));
     EXPECT_TRUE(Alike());
@@ -296,9 +296,7 @@ protected:
                 std::filesystem::remove_all(disk);
                 continue;
             }
-            SwitchOff();
-            PutDiskBack(disk, folder);
-            Start();
+            StartOnDisk(disk);
             SCOPED_TRACE(disk + " of " + std::to_string(disks.size()));
             look(disk);
         }

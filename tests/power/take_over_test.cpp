@@ -89,7 +89,7 @@ TEST_P(DeathInTheFirstCommit, LosesNothingThatTheOtherBoardRuns)
     }
     configuration.uiRole = CFG_HA_ROLE_STANDBY;
     Start();
-    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, 5 * MINUTE_MS)) << other.Shown();
+    ASSERT_TRUE(Run([&] { return IsFilled(); }, 5 * MINUTE_MS)) << other.Shown();
     configuration.uiRole = 0;
     Pass(10000);
     ASSERT_THAT(OtherHoldings(), HasSubstr(CHANGE));

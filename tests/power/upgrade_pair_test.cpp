@@ -120,9 +120,7 @@ TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)
     other.Stop(SIGKILL);
     for (const std::string &disk : disks) {
         SCOPED_TRACE(disk);
-        SwitchOff();
-        PutDiskBack(disk, folder);
-        Start();
+        StartOnDisk(disk);
         EXPECT_THAT(Running(), testing::AnyOf(brought, disk == disks.back() ? brought : own));
         EXPECT_EQ(IsNew(), Running() == brought);
     }

@@ -239,9 +239,7 @@ TEST_P(ReplayedFile, IsThereWholeBehindAPowerCut)
         EXPECT_TRUE(ComesToRun(RED));
     });
     for (const std::string &disk : disks) {
-        SwitchOff();
-        PutDiskBack(disk, folder);
-        Start();
+        StartOnDisk(disk);
         ASSERT_TRUE(ComesToRun(RED));
         EXPECT_THAT(Running(RED), testing::AnyOf(before, saved));
     }
@@ -263,9 +261,7 @@ TEST_F(VirtualSystems, TheStartThatBringsOneBackMayBeCutOff)
              Start();
              EXPECT_TRUE(ComesToRun(RED));
          })) {
-        SwitchOff();
-        PutDiskBack(disk, folder);
-        Start();
+        StartOnDisk(disk);
         ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
         EXPECT_EQ(Running(), all);
         EXPECT_TRUE(std::filesystem::exists(Real("home/VS_red/red.cfg")));
@@ -286,9 +282,7 @@ TEST_F(VirtualSystems, AStartFromAnotherDatabaseMayBeCutOff)
         ASSERT_EQ(Choose(file), 0u);
         SwitchOff();
         for (const std::string &disk : DisksOfDifferentStarts(folder, [&] { Start(); })) {
-            SwitchOff();
-            PutDiskBack(disk, folder);
-            Start();
+            StartOnDisk(disk);
             ASSERT_EQ(Choose("all.dat"), 0u);
             Restart();
             ASSERT_TRUE(ComesToRun(RED));
@@ -356,9 +350,7 @@ TEST_P(CutFill, LeavesTheBoardItsOwnNextStart)
     other.Stop(SIGKILL);
     for (const std::string &disk : disks) {
         SCOPED_TRACE(disk);
-        SwitchOff();
-        PutDiskBack(disk, folder);
-        Start();
+        StartOnDisk(disk);
         ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
         EXPECT_THAT(Running(), testing::AnyOf(brought, disk == disks.back() ? brought : own));
     }

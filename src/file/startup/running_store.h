@@ -26,7 +26,7 @@ void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal);
 uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal);
 // The same where the next start is to give the configuration of the startup file.
 uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal);
-// At a start: the power has failed in the midst of one of these two. PrepareStore goes on with it.
+// One of these two has failed in its midst, or the power has. PrepareStore goes on with it at the next start.
 bool IsStoreBeingReplaced();
 // Before the startup file changes: the points may build on its database.
 uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal);
