@@ -85,12 +85,6 @@ const uint8_t *FindValue(const DMS_MSG *pstMsg, uint16_t usType, uint16_t usMinL
     return nullptr;
 }
 
-// To the applications.
-bool MayBeKnown(const CFG_COMMIT_CONTEXT &stCommit)
-{
-    return !stCommit.pstTime || stCommit.pstTime->stAdmEffect.usYear;
-}
-
 // A change that never came must not stand in the log: the next commit takes the same number.
 void ForgetChange(uint16_t usSessionId, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
@@ -142,7 +136,7 @@ void CFG_DeleteCommitContext(void *pvCommit, CFG_LOCAL_DATA *pstLocal)
     CFG_ClearCDBInfo(usSessionId, pstLocal);
     if (pstCommit->uiFlowId && !pstCommit->uiStored)
         ForgetChange(usSessionId, pstCommit->uiFlowId, pstLocal);
-    if (!pstCommit->uiStored && MayBeKnown(*pstCommit)) {
+    if (pstCommit->uiTold && !pstCommit->uiStored) {
         CFG_WAIT_MSG_BUF stEnded{};
         stEnded.usSessionId = usSessionId;
         Report(CFG_SendStopCommitReq2ADM(&stEnded, pstLocal), "StopCommit");
@@ -253,6 +247,7 @@ uint32_t CFG_SendEffectReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pst
     if (!pstCommit || !pstCommit->pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitInfo");
     CFG_InitBeginAdmEffectTime(pstCommit, pstLocal);
+    pstCommit->uiTold = 1;
     uint8_t aucValue[4] = {pstCommit->pstInfo->ucKindMode};
     return SendToAdm(pstContext, CFG_CFGI_COMMIT, CFG_BLOCK_COMMIT, aucValue, sizeof(aucValue), pstLocal);
 }

@@ -63,6 +63,7 @@ struct CFG_COMMIT_CONTEXT {
     uint32_t uiCkpFlags;                   // CFG_COMMITCKP_*
     CFG_COMMIT_CDB_BAK_CB *pstCommitAfter; // owned; waits for the ECM's work after the commit
     CFG_COMMIT_TIME_REC *pstTime;          // owned
+    uint32_t uiTold;                       // 1: the ADM has been asked to give the change to the applications
     uint32_t uiStored;                     // 1: the DBMS has stored the change; from then on the commit is in force
     uint32_t uiFlowId;                     // of the records that this commit has left in the change log; 0 none
 };
