@@ -21,11 +21,6 @@ constexpr char STORE[] = "data/box/running.dat";
 constexpr char NEW[] = "data/box/running.new";     // not whole yet
 constexpr char ALONE[] = "data/box/running.alone"; // takes the place of the store, and of all points; empty: none does
 
-uint32_t PathOf(const char *szName, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
-{
-    return CFG_GetAbsolutPathName(szName, szPath, pstLocal);
-}
-
 // A database without a code is one that no points build on.
 void GiveCode(CFG_LOCAL_DATA *pstLocal)
 {
@@ -37,57 +32,51 @@ void GiveCode(CFG_LOCAL_DATA *pstLocal)
 // Puts what runs under that name.
 uint32_t Write(const char *szName, uint32_t &uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szNew[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
     uint32_t uiCode = 0;
     if (RunsProtected(pstLocal)) // with the management network alone, and everything is to come back
         return CFG_INFO_DCN_PROTECTED;
     GiveCode(pstLocal);
-    uint32_t uiRet = PathOf(NEW, szNew, pstLocal);
+    uint32_t uiRet = WriteRunningDatabase(NEW);
     if (!uiRet)
-        uiRet = PathOf(szName, szPath, pstLocal);
-    if (!uiRet)
-        uiRet = WriteRunningDatabase(szNew);
-    if (!uiRet)
-        uiRet = CFG_GetVerifyInfoFromFile(szNew, &uiFlowId, &uiCode, pstLocal);
-    return uiRet ? uiRet : PLT_MoveOver(szNew, szPath);
+        uiRet = CFG_GetVerifyInfoFromFile(NEW, &uiFlowId, &uiCode, pstLocal);
+    return uiRet ? uiRet : PLT_MoveOver(NEW, szName);
 }
 
 uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
 {
-    char szAlone[CFG_PATH_LEN] = "", szStore[CFG_PATH_LEN] = "";
     uint32_t uiFlowId = 0, uiCode = 0;
-    if (PathOf(ALONE, szAlone, pstLocal) || PathOf(STORE, szStore, pstLocal) || !KEL_VFS_IsFileExist(szAlone))
+    if (!IsStoreBeingReplaced())
         return CFG_OK;
     if (uint32_t uiRet = DropOwnStart()) // should this be the end of a fill
         return uiRet;
-    if (CMF_FSize(szAlone) == 0) {
+    if (CMF_FSize(ALONE) == 0) {
         uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "no store", pstLocal);
         DropStore(pstLocal);
         if (!uiRet)
             uiRet = CMF_DBDiff_DeleteAll(0, "no store", pstLocal);
         if (!uiRet)
             uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "no store", pstLocal); // it has gone with the points
-        return uiRet ? uiRet : PLT_RemoveFile(szAlone);
+        return uiRet ? uiRet : PLT_RemoveFile(ALONE);
     }
-    uint32_t uiRet = CFG_GetVerifyInfoFromFile(szAlone, &uiFlowId, &uiCode, pstLocal);
+    uint32_t uiRet = CFG_GetVerifyInfoFromFile(ALONE, &uiFlowId, &uiCode, pstLocal);
     if (!uiRet)
         uiRet = CMF_DBDiff_DeleteAll(0, "another store", pstLocal);
     if (!uiRet)
         uiRet = CFG_UpdateBaseConfigPointID(uiFlowId, "another store", 0, pstLocal);
-    return uiRet ? uiRet : PLT_MoveOver(szAlone, szStore);
+    return uiRet ? uiRet : PLT_MoveOver(ALONE, STORE);
 }
 
 // Older software saved the database of its points beside a text that somebody had chosen. Such a database holds more than
 // the text. After the choice of another file it counted no longer.
 void TakeStoreOfOlderSoftware(CFG_LOCAL_DATA *pstLocal)
 {
-    char szStartup[CFG_PATH_LEN] = "", szStore[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    char szStartup[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
     CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, 0, szStartup, pstLocal);
     for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath}) {
         if (pfnPath(szPath, pstLocal) || !PLT_IsDbSavedAlone(szPath))
             continue;
         if (!PLT_DmArePointsVoid() && !HasStore(pstLocal) && PLT_DbFits(szStartup, szPath) &&
-            PathOf(STORE, szStore, pstLocal) == CFG_OK && Report(PLT_CopyOver(szPath, szStore), "TakeOldStore"))
+            Report(PLT_CopyOver(szPath, STORE), "TakeOldStore"))
             return;
         Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropOldStore");
     }
@@ -136,10 +125,7 @@ uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
-    char szAlone[CFG_PATH_LEN] = "";
-    uint32_t uiRet = PathOf(ALONE, szAlone, pstLocal);
-    if (!uiRet)
-        uiRet = PLT_WriteOver("", szAlone);
+    const uint32_t uiRet = PLT_WriteOver("", ALONE);
     return uiRet ? Fail(uiRet, "ReplaceStore") : Report(EndReplacement(pstLocal), "EndReplacement");
 }
 
@@ -157,8 +143,8 @@ uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal)
 
 bool FindStore(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
-    return SavesEachCommit(pstLocal->stPolicy) && !PLT_DmArePointsVoid() && PathOf(STORE, szPath, pstLocal) == CFG_OK &&
-           KEL_VFS_IsFileExist(szPath);
+    return SavesEachCommit(pstLocal->stPolicy) && !PLT_DmArePointsVoid() && KEL_VFS_IsFileExist(STORE) &&
+           CFG_GetAbsolutPathName(STORE, szPath, pstLocal) == CFG_OK;
 }
 
 bool HasStore(CFG_LOCAL_DATA *pstLocal)
@@ -167,10 +153,9 @@ bool HasStore(CFG_LOCAL_DATA *pstLocal)
     return FindStore(szPath, pstLocal);
 }
 
-void DropStore(CFG_LOCAL_DATA *pstLocal)
+void DropStore(CFG_LOCAL_DATA *)
 {
-    if (char szPath[CFG_PATH_LEN] = ""; PathOf(STORE, szPath, pstLocal) == CFG_OK)
-        Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropStore");
+    Report(PLT_RemoveFile(STORE, PLT_FILE_GONE_FOR_GOOD), "DropStore");
 }
 
 void PrepareStore(CFG_LOCAL_DATA *pstLocal)
