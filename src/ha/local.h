@@ -23,6 +23,7 @@ struct CFG_HA_LOCAL {
 
     // Locks by message. Written by upgrade/script_lock.
     DLL_LIST stScriptSessions; // the temporary sessions that hold them (script_lock.cpp)
+    DLL_LIST stSaveLocks;      // written by session/lock/save_lock
 
     // Smoothing. Written by smoothing/.
     CFG_SMOOTH_TRANS stSmooth;      // type 4

@@ -54,6 +54,7 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     stLocal.stHa.stSpecificSync = {};
     stLocal.ucOldStandby = 1;
     PLT_ListInit(&stLocal.stHa.stScriptSessions);
+    PLT_ListInit(&stLocal.stHa.stSaveLocks);
     stLocal.stHa.usFullSyncSsnId = stLocal.stHa.usUpgradeSsnId = CFG_SESSION_NONE;
     stLocal.stHa.uiIssuBakTransId = CFG_TRANS_NONE;
     stLocal.stVerifyMock.uiPeriod = CFG_VERIFY_PERIOD;

@@ -13,9 +13,9 @@
 #include "frame/queue/queue.h"
 #include "frame/queue/session_hold.h"
 #include "frame/state/local_data.h"
-#include "platform/depository/save_hold.h"
 #include "session/lock/lock.h"
 #include "session/lock/lock_wait.h"
+#include "session/lock/save_lock.h"
 #include "session/lock/startup_lock.h"
 #include "session/lock/system_lock.h"
 #include "session/lock/user_lock.h"
@@ -31,11 +31,9 @@ constexpr size_t WORD_COUNT = 44; // offset of the number of words before the pa
 // A temporary session that holds a lock for somebody. Shared locks may overlap, each with its own time.
 struct SCRIPT_SESSION {
     DLL_NODE stNode;
-    uint16_t
-        usSessionId; // none: it keeps out the saves of the domain, and without a timer ends with the asker's session
+    uint16_t usSessionId;
     uint16_t usAsker;
     uint8_t ucType;
-    DomainId stDomain;
     CFG_BASE_TIMER stTimer;
 };
 
@@ -191,39 +189,6 @@ uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
     if (ucType == CFG_SCRIPT_LOCK_SHARE_ALONE && !HoldsShareAlone(stDomain, stHeld.usSsnId, pstLocal))
         return CFG_OK;
     return (stHeld.ucLockFlag == 1 ? EndTemporary : Release)(stHeld.usSsnId, stHeld.ucScriptLockType, pstLocal);
-}
-
-bool KeepsSavesOut(const SCRIPT_SESSION &stLock, uint32_t uiLrID, uint32_t uiVrID)
-{
-    return stLock.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE && stLock.stDomain.uiLrID == uiLrID &&
-           stLock.stDomain.uiVrID == uiVrID;
-}
-
-// Saves may run again when nobody else keeps them out.
-uint32_t EndSaveLock(SCRIPT_SESSION &stLock, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
-{
-    DLL_LIST &stList = pstLocal->stHa.stScriptSessions;
-    const auto [uiLrID, uiVrID] = stLock.stDomain;
-    CFG_StopTimer(&stLock.stTimer, pstLocal);
-    PLT_ListRemove(&stList, &stLock.stNode);
-    FreeBlock(&stLock);
-    for (const SCRIPT_SESSION &stOther : ListOf<SCRIPT_SESSION>(stList))
-        if (KeepsSavesOut(stOther, uiLrID, uiVrID))
-            return CFG_OK;
-    const uint32_t uiRet = PLT_HoldSaves(uiLrID, uiVrID, false);
-    CMF_Diag(pstLocal->ThisCid, uiRet, szFormat, uiRet);
-    return uiRet;
-}
-
-template <class Condition> bool EndSaveLocks(Condition isMeant, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
-{
-    bool bFound = false;
-    for (SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
-        if (stOne.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE && isMeant(stOne)) {
-            EndSaveLock(stOne, szFormat, pstLocal);
-            bFound = true;
-        }
-    return bFound;
 }
 
 bool MayConfigureInOnePhase(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -465,61 +430,6 @@ uint32_t CFG_SetLockVrCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint32_t
 
 // ---- Saves kept out
 
-uint32_t CFG_LockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
-                                  CFG_LOCAL_DATA *pstLocal)
-{
-    Block<SCRIPT_SESSION> pstNew(NewBlock<SCRIPT_SESSION>(pstLocal));
-    if (!pstNew)
-        return CFG_ERR_MALLOC_FAILED;
-    const uint32_t uiRet = PLT_HoldSaves(uiLrID, uiVrID, true);
-    CMF_Diag(pstLocal->ThisCid, uiRet, "[SaveExclusive]:Lock, SetDoingSaveOpFlag TRUE, uiRet:0x%x", uiRet);
-    if (uiRet)
-        return uiRet;
-    SCRIPT_SESSION &stLock = *pstNew.release();
-    stLock.stDomain = {uiLrID, uiVrID};
-    stLock.usSessionId = CFG_SESSION_NONE;
-    stLock.usAsker = pstPara->usSsnId;
-    stLock.ucType = CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE;
-    PLT_ListAddTail(&pstLocal->stHa.stScriptSessions, &stLock.stNode);
-    if (pstPara->ucFlag != 1 || !pstPara->uiMs)
-        return CFG_OK;
-    stLock.stTimer.stPara = {.uiEvt = CFG_TIMER_LOCK_SAVE, .ullOwner = TimerOwnerOf(&stLock)};
-    stLock.stTimer.uiPeriod = pstPara->uiMs;
-    stLock.stTimer.uiLoop = CFG_TIMER_ONCE;
-    const uint32_t uiStarted = CFG_StartTimer(&stLock.stTimer, pstLocal);
-    CMF_Diag(pstLocal->ThisCid, uiStarted,
-             "[SaveExclusive]:Lock, Start CFG_TIMEOUT_EVT_LOCK_SAVE_EXCLUSIVE, LockTime:%u, uiRet:0x%x", pstPara->uiMs,
-             uiStarted);
-    return uiStarted;
-}
-
-uint32_t CFG_UnLockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
-                                    CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr char TEXT[] = "[SaveExclusive]:Unlock, SetDoingSaveOpFlag FALSE, uiRet:0x%x";
-    const auto isHere = [=](const SCRIPT_SESSION &stLock) { return KeepsSavesOut(stLock, uiLrID, uiVrID); };
-    const auto isOwn = [=](const SCRIPT_SESSION &stLock) {
-        return isHere(stLock) && stLock.usAsker == pstPara->usSsnId;
-    };
-    if (!EndSaveLocks(isOwn, TEXT, pstLocal)) // somebody else may unlock for it
-        EndSaveLocks(isHere, TEXT, pstLocal);
-    return CFG_OK;
-}
-
-void EndSaveLocksOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    EndSaveLocks([=](const SCRIPT_SESSION &stLock) { return stLock.usAsker == usSessionId && !stLock.stTimer.hTimer; },
-                 "[SaveExclusive]:Session ends, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
-}
-
-uint32_t CFG_LockSaveExclusiveTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
-{
-    auto *pstLock = pstPara ? TimerOwner<SCRIPT_SESSION>(pstPara) : nullptr;
-    if (!pstLock || !pstLocal)
-        return CFG_ERR_PARA_NULLPTR;
-    return EndSaveLock(*pstLock, "[SaveExclusive]:Timout, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
-}
-
 // ---- Locks that end by themselves
 
 uint32_t CFG_StartLockConfigTimer(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
@@ -558,8 +468,7 @@ void ForgetScriptSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 
 void ForgetScriptSessions(CFG_LOCAL_DATA *pstLocal)
 {
-    EndSaveLocks([](const SCRIPT_SESSION &) { return true; },
-                 "[SaveExclusive]:End, SetDoingSaveOpFlag FALSE, uiRet:0x%x", pstLocal);
+    EndSaveLocks(pstLocal);
     while (const auto *pstOne = ListHead<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
         ForgetScriptSession(pstOne->usSessionId, pstLocal);
 }
@@ -567,7 +476,7 @@ void ForgetScriptSessions(CFG_LOCAL_DATA *pstLocal)
 CFG_BASE_TIMER ScriptLockTimer(CFG_LOCAL_DATA *pstLocal)
 {
     for (const SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
-        if (stOne.usSessionId == pstLocal->stScriptLock.usSsnId && stOne.usSessionId != CFG_SESSION_NONE)
+        if (stOne.usSessionId == pstLocal->stScriptLock.usSsnId)
             return stOne.stTimer;
     return {};
 }

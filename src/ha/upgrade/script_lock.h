@@ -39,9 +39,6 @@ void ForgetScriptSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 void ForgetScriptSessions(CFG_LOCAL_DATA *pstLocal);      // the component ends
 CFG_BASE_TIMER ScriptLockTimer(CFG_LOCAL_DATA *pstLocal); // a copy of the remembered lock's, for displays
 
-// A session ends, and with it the locks by which it keeps saves out. One with a time ends by that.
-void EndSaveLocksOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-
 extern "C" {
 
 // Message types 0x38 to 0x3A. Every request is answered.
