@@ -8,8 +8,8 @@
 #include "frame/peer/access_limit.h"
 #include "frame/peer/connection.h"
 #include "frame/peer/cpu_limit.h"
-#include "frame/peer/open_request.h"
 #include "frame/state/local_data.h"
+#include "ha/open_request.h"
 #include "ha/partner_connection.h"
 #include "rdm/partner.h"
 

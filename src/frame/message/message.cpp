@@ -12,10 +12,10 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/peer/connection.h"
-#include "frame/peer/open_request.h"
 #include "frame/queue/resend_queue.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
+#include "ha/open_request.h"
 #include "platform/log/track.h"
 
 const char *const g_apszCfgMsgTransNameTbl[4] = {"CFG_MSGTRANS_TYPE_ORG_REQ", "CFG_MSGTRANS_TYPE_MID_REQ",

@@ -1,6 +1,5 @@
-#include "frame/peer/open_request.h"
+#include "ha/open_request.h"
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -21,12 +20,26 @@
 #include "ha/partner.h"
 #include "session/config_init_all.h"
 
+namespace
+{
+
+// What becomes of a request whose partner begins anew.
+enum class Fate : uint8_t {
+    NO_MATTER,        // nobody waits for him, or not for long
+    FAILS,            // the component answers in his name: his time is over
+    CHECKPOINT_FAILS, // the same in another form: whoever waits for a checkpoint knows the answer by its block
+    TIME_ENDS,        // whoever asked finds out what was done, as at the end of the time
+    ASKED_AGAIN,      // the next one has the answer: the command line goes on meanwhile
+};
+
+} // namespace
+
 struct OpenRequest {
     DLL_NODE stNode;
     uint32_t uiPartner;
-    bool bCheckpoint;
+    Fate enFate;
     CFG_CFGI_MSG_HDR stHead; // the request's
-    DMS_MSG *pstAgain;       // for the next one; null: it is answered in his name
+    DMS_MSG *pstAgain;       // of ASKED_AGAIN
 };
 
 namespace
@@ -35,22 +48,11 @@ namespace
 // Requests that are never answered would gather without end.
 constexpr uint32_t MOST = 1000;
 
-// Requests that are not answered, or whose askers need no help: the questions of a start are asked again
-// (AskNewPartner); a deletion and a text wait for less than a minute, and then find out what was done, or do without.
-bool IsNoMatter(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr uint8_t TYPES[] = {CFG_CFGI_CANCEL, CFG_CFGI_STOP_COMMIT, CFG_CFGI_DATA_READY, CFG_CFGI_DELETE_CKP,
-                                 CFG_CFGI_BUILDRUN};
-    return pstLocal->CompState != CFG_COMP_STATE_DATA_READY || std::ranges::count(TYPES, pstMsg->ucMsgType) ||
-           (pstMsg->ucMsgType == CFG_CFGI_DELETE_SESSION && uiReceiver == pstLocal->uiDbmsCid);
-}
-
 // Undoing all configuration is the one edit that takes a script so long.
 bool IsInitialisation(const DMS_MSG *pstMsg)
 {
     CFG_PROCESS_OBJ_BLOCK stWish{};
-    if (pstMsg->ucMsgType != CFG_CFGI_EDIT_CONFIG ||
-        CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stWish))
+    if (CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stWish))
         return false;
     memcpy(&stWish, CfgiHead(pstMsg) + 1, sizeof(stWish));
     DEP_OBJ_BLOCK *pstObject = nullptr;
@@ -59,19 +61,43 @@ bool IsInitialisation(const DMS_MSG *pstMsg)
            pstObject->uiClassId == CFG_CLASS_UNDO_OR_REBOOT;
 }
 
-// The ECM has the command line play it, and that one goes on when the ECM is gone. The next ECM asks for the answer.
-bool IsPlayed(const DMS_MSG *pstMsg)
+bool IsPlayedAction(const DMS_MSG *pstMsg)
 {
-    if (IsInitialisation(pstMsg))
-        return true;
     DEP_OBJ_BLOCK stAction{};
-    if (pstMsg->ucMsgType != CFG_CFGI_ACTION || CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stAction))
+    if (CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stAction))
         return false;
     memcpy(&stAction, CfgiHead(pstMsg) + 1, sizeof(stAction));
     return stAction.uiClassId == CFG_ACTION_CLI_BATCH || stAction.uiClassId == CFG_CLASS_CLEAR_CLI;
 }
 
-// Whoever waits for a checkpoint knows the answer by its block.
+Fate FateOf(uint32_t uiReceiver, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->CompState != CFG_COMP_STATE_DATA_READY) // the questions of a start are asked again (AskNewPartner)
+        return Fate::NO_MATTER;
+    switch (pstMsg->ucMsgType) {
+    case CFG_CFGI_CANCEL:
+    case CFG_CFGI_STOP_COMMIT:
+    case CFG_CFGI_DATA_READY:
+    case CFG_CFGI_DELETE_CKP: // waits for less than a minute, and then finds out what was done
+    case CFG_CFGI_BUILDRUN:   // the same, or it does without
+        return Fate::NO_MATTER;
+    case CFG_CFGI_DELETE_SESSION:
+        return uiReceiver == pstLocal->uiDbmsCid ? Fate::NO_MATTER : Fate::FAILS;
+    case CFG_CFGI_COMMIT:          // it may be in force
+    case CFG_CFGI_REQUEST_APPDATA: // its answer is not made of a result alone
+    case CFG_CFGI_GET_CFGFILE:
+        return Fate::TIME_ENDS;
+    case CFG_CFGI_EDIT_CONFIG:
+        return IsInitialisation(pstMsg) ? Fate::ASKED_AGAIN : Fate::FAILS;
+    case CFG_CFGI_ACTION:
+        return IsPlayedAction(pstMsg) ? Fate::ASKED_AGAIN : Fate::FAILS;
+    case CFG_CFGI_SAVE:
+        return IsCheckpointRequest(*pstMsg) ? Fate::CHECKPOINT_FAILS : Fate::FAILS;
+    default:
+        return Fate::FAILS;
+    }
+}
+
 void AnswerAsCheckpoint(DMS_MSG &stFailure)
 {
     CFG_CFGI_MSG_HDR &stHead = *CfgiHead(&stFailure);
@@ -101,26 +127,20 @@ DMS_MSG *FailureOf(const OpenRequest &stOpen, CFG_LOCAL_DATA *pstLocal)
     DMS_MSG *pstFailure = nullptr;
     if (CFG_CreateMsgTimeOutRsp(request.get(), CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstFailure))
         return nullptr;
-    if (stOpen.bCheckpoint)
+    if (stOpen.enFate == Fate::CHECKPOINT_FAILS)
         AnswerAsCheckpoint(*pstFailure);
     CFG_CommMsgSendIdSet(pstFailure, stOpen.uiPartner);
     return pstFailure;
 }
 
-// A commit may be in force, though the partner is gone: the end of its time finds out. Applications' answers are not
-// made of a result alone.
-bool EndsByTime(uint8_t ucType)
-{
-    return ucType == CFG_CFGI_COMMIT || ucType == CFG_CFGI_REQUEST_APPDATA || ucType == CFG_CFGI_GET_CFGFILE;
-}
-
-void EndTime(const DMS_MSG *pstFailure, CFG_LOCAL_DATA *pstLocal)
+void EndTime(DMS_MSG *pstFailure, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
     uint32_t uiLrID = 0, uiVrID = 0;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (CFG_GetMsgContextAll(pstFailure, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext) == CFG_OK && pstContext)
         CFG_MsgWaitTimeout(&pstContext->stTimerPara, pstLocal);
+    DMS_MsgFree(pstFailure);
 }
 
 } // namespace
@@ -128,8 +148,10 @@ void EndTime(const DMS_MSG *pstFailure, CFG_LOCAL_DATA *pstLocal)
 OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_CommMsgIntfGet(pstMsg) != CFG_INTF_SMP || CFG_CommMsgSubIntfGet(pstMsg) != CFG_SUBINTF_CFG ||
-        CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_ORG_REQ || IsNoMatter(uiReceiver, pstMsg, pstLocal) ||
-        !IsPartner(uiReceiver, pstLocal))
+        CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_ORG_REQ || !IsPartner(uiReceiver, pstLocal))
+        return nullptr;
+    const Fate enFate = FateOf(uiReceiver, pstMsg, pstLocal);
+    if (enFate == Fate::NO_MATTER)
         return nullptr;
     DLL_LIST &stList = pstLocal->stOpenRequestList;
     if (stList.uiCount >= MOST)
@@ -137,11 +159,7 @@ OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_D
     auto *pstNew = NewBlock<OpenRequest>(pstLocal);
     if (!pstNew)
         return nullptr;
-    *pstNew = {{},
-               uiReceiver,
-               IsCheckpointRequest(*pstMsg),
-               *CfgiHead(pstMsg),
-               IsPlayed(pstMsg) ? CFG_CopyMsg(pstMsg) : nullptr};
+    *pstNew = {{}, uiReceiver, enFate, *CfgiHead(pstMsg), enFate == Fate::ASKED_AGAIN ? CFG_CopyMsg(pstMsg) : nullptr};
     PLT_ListAddTail(&stList, &pstNew->stNode);
     return pstNew;
 }
@@ -168,24 +186,22 @@ void NoteAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 
 void AnswerForLost(uint32_t uiPartner, CFG_LOCAL_DATA *pstLocal)
 {
-    std::vector<DMS_MSG *> failures, again; // whoever goes on asks him again
+    std::vector<std::pair<Fate, DMS_MSG *>> open; // whoever goes on asks him again
     for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList))
         if (stOpen.uiPartner == uiPartner) {
             if (stOpen.pstAgain)
-                again.push_back(std::exchange(stOpen.pstAgain, nullptr));
+                open.emplace_back(stOpen.enFate, std::exchange(stOpen.pstAgain, nullptr));
             else if (DMS_MSG *pstFailure = FailureOf(stOpen, pstLocal))
-                failures.push_back(pstFailure);
+                open.emplace_back(stOpen.enFate == Fate::TIME_ENDS ? Fate::TIME_ENDS : Fate::FAILS, pstFailure);
             ForgetRequest(&stOpen, pstLocal);
         }
-    for (DMS_MSG *pstRequest : again)
-        Report(CFG_MsgSend(uiPartner, pstRequest, pstLocal), "AskAgain");
-    for (DMS_MSG *pstFailure : failures)
-        if (EndsByTime(pstFailure->ucMsgType)) {
-            EndTime(pstFailure, pstLocal);
-            DMS_MsgFree(pstFailure);
-        } else {
-            Report(CFG_NOR_MsgSend(pstLocal->ThisCid, pstFailure, pstLocal), "AnswerForLost");
-        }
+    for (const auto &[enFate, pstMsg] : open)
+        if (enFate == Fate::ASKED_AGAIN)
+            Report(CFG_MsgSend(uiPartner, pstMsg, pstLocal), "AskAgain");
+        else if (enFate == Fate::TIME_ENDS)
+            EndTime(pstMsg, pstLocal);
+        else
+            Report(CFG_NOR_MsgSend(pstLocal->ThisCid, pstMsg, pstLocal), "AnswerForLost");
 }
 
 void FreeOpenRequests(CFG_LOCAL_DATA *pstLocal)
