@@ -34,6 +34,7 @@ struct CFG_FILE_LOCAL {
     uint32_t uiStartupHmacRet;  // what a restore found; the alarm waits for the board's role
     uint32_t uiFlowIdRestored;  // 1 the logical system's came from a config.dat, 2 all are set
     char szPdtStartupList[256]; // the product's startup paths, separated by ";"
+    uint32_t uiBaseOfBatch;     // on a standby that is being filled: the active board's base of the points
 
     // Written by file_list.
     DLL_LIST stFileListQuery; // CFG_FILELIST_QUERY_NODE

@@ -19,8 +19,6 @@
 namespace
 {
 
-uint32_t g_uiBaseOfBatch; // the active board's
-
 // What a database says of itself: its last change, and the code of the save that wrote it.
 struct Identity {
     uint32_t uiFlowId = 0, uiCode = 0;
@@ -146,12 +144,13 @@ bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal)
 
 uint32_t TakeBaseOfBatch(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
 {
+    const uint32_t uiOfBatch = pstLocal->stFile.uiBaseOfBatch;
     // A protected board runs less than is to come back.
     Identity stStartup;
     const bool bPoints =
-        RunsProtected(pstLocal) && ReadStartupIdentity(stStartup, pstLocal) && stStartup.uiFlowId == g_uiBaseOfBatch;
-    uiBase = bPoints ? g_uiBaseOfBatch : 0;
-    return g_uiBaseOfBatch && !bPoints ? ReplaceStore(pstLocal) : ReplaceStoreByStartupFile(pstLocal);
+        RunsProtected(pstLocal) && ReadStartupIdentity(stStartup, pstLocal) && stStartup.uiFlowId == uiOfBatch;
+    uiBase = bPoints ? uiOfBatch : 0;
+    return uiOfBatch && !bPoints ? ReplaceStore(pstLocal) : ReplaceStoreByStartupFile(pstLocal);
 }
 
 uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
@@ -163,7 +162,7 @@ uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal
     if (!HasOwnNextStart(pstLocal))
         return CMF_DBDiff_RealBackupRestore(uiLen, pvData, pstLocal);
     if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END) { // until all has come, this board has its own
-        g_uiBaseOfBatch = uiBase;
+        pstLocal->stFile.uiBaseOfBatch = uiBase;
         return CFG_OK;
     }
     if (uiBase) // behind a choice that is only the case when somebody has committed

@@ -17,6 +17,7 @@ struct CFG_CPULIMIT_CB {
     uint32_t uiEnabled;
     CFG_TIMER stTimer;
     CFG_CPULIMIT_CFG stCfg;
+    uint32_t uiNext; // the connection whose turn it is, or the first one would keep the others out
 };
 
 // What the change of the limit takes along to the standby, and where its answer goes.

@@ -11,9 +11,6 @@ namespace
 
 constexpr uint32_t MSGS_PER_EXPIRY = 10;
 
-// The connection whose turn it is, or the first one would keep the others out. A new component may begin anywhere.
-uint32_t uiNext;
-
 // Each accepted connection in turn, from that place on. Taking a message in may change the table of connections, so
 // every step looks at it anew. The visitor says whether the round goes on. The place behind the last one visited.
 template <class Visit> uint32_t ForEachAccepted(const CFG_LOCAL_DATA *pstLocal, Visit visit, uint32_t uiFirst = 0)
@@ -48,7 +45,7 @@ uint32_t CFG_CpuLimitTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
             }
             return !bAbove;
         };
-        uiNext = ForEachAccepted(pstLocal, serve, uiNext);
+        stCb.uiNext = ForEachAccepted(pstLocal, serve, stCb.uiNext);
         if (bAbove)
             return CFG_OK; // the next expiry goes on
         if (uiRound == 0) {
