@@ -460,7 +460,7 @@ uint32_t CMF_DBDiff_RealBackupRestore(uint32_t uiLen, void *pData, CFG_LOCAL_DAT
         return Report(WRONG_LENGTH, "range of the points");
     PointChain &chain = PointChain::Get();
     uint32_t base = Load<uint32_t>(static_cast<uint8_t *>(pData));
-    bool isBroken = chain.IsBroken() && base == chain.Base(); // only a save makes the chain whole
+    bool isBroken = chain.IsBroken() && base == chain.Base(); // only a new base makes the chain whole
     uint32_t code = chain.SetBase(base);
     if (isBroken)
         chain.Break();

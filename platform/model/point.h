@@ -29,7 +29,7 @@ void CMF_DBDiff_Destroy(uint32_t uiVsId);
 // Writes the point of a commit, before its candidate is merged; when this returns 0, the
 // change survives a power cut. Nothing is written while the depository or the save mode
 // forbids points. After a point that could not be written (disk full: PLT_ERR_CHECKPOINT_DISK_FULL) none follows
-// until the base moves, and GetEntirety says PLT_ERR_POINT_DAMAGED: only a save makes the chain whole.
+// until the base moves, and GetEntirety says PLT_ERR_POINT_DAMAGED: only a new base makes the chain whole.
 uint32_t CMF_CreateConfigPoint(uint32_t uiCdbId, uint32_t uiRdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Takes the newest point back, after its commit failed. None: 0.
 uint32_t PLT_DmDropLastPoint(void);

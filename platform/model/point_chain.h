@@ -59,7 +59,7 @@ public:
     // Appends the point of a commit; its numbers are set here. flowId: that of the running
     // database. trial: the virtual system whose trial the commit belongs to.
     uint32_t Append(PointHead head, uint32_t flowId, const ChangeBytes &changes, std::optional<uint32_t> trial = {});
-    // A commit went on without its point: only a save makes the chain whole.
+    // A commit went on without its point: only a new base makes the chain whole.
     void Break() { m_broken = true; }
     bool IsBroken() const { return m_broken; }
     // Whether the newest points may be missing, which leaves no gap. Told once.

@@ -32,20 +32,20 @@
 namespace
 {
 
-constexpr char HELD[] = "backup"; // in front of the names of files that wait for the batch's end
-constexpr char HELD_FILES[] = "backupcfgdiff_*";
+constexpr char RECEIVED[] = "backup"; // in front of the names of files that wait for the batch's end
+constexpr char RECEIVED_POINTS[] = "backupcfgdiff_*";
 
 uint32_t PathOf(const char *szName, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     return CMF_DBDiff_GetFullPath(szName, szPath, sizeof(szPath), pstLocal);
 }
 
-uint32_t Release(const char *szHeld, CFG_LOCAL_DATA *pstLocal)
+uint32_t Release(const char *szNew, CFG_LOCAL_DATA *pstLocal)
 {
     char szSource[CFG_PATH_LEN] = "", szTarget[CFG_PATH_LEN] = "";
-    uint32_t uiRet = PathOf(szHeld, szSource, pstLocal);
+    uint32_t uiRet = PathOf(szNew, szSource, pstLocal);
     if (!uiRet)
-        uiRet = PathOf(szHeld + strlen(HELD), szTarget, pstLocal);
+        uiRet = PathOf(szNew + strlen(RECEIVED), szTarget, pstLocal);
     if (!uiRet)
         uiRet = KEL_Rename(szSource, szTarget);
     CFG_DEBUG("ReplaceDiffFile rename file srcName:%s dstName:%s, return 0x%x.", szSource, szTarget, uiRet);
@@ -53,12 +53,12 @@ uint32_t Release(const char *szHeld, CFG_LOCAL_DATA *pstLocal)
 }
 
 // Points that an earlier batch has brought before it was broken off. Commit numbers may have been used again since.
-void DropHeldFiles(CFG_LOCAL_DATA *pstLocal)
+void DropReceivedPoints(CFG_LOCAL_DATA *pstLocal)
 {
     char szPattern[CFG_PATH_LEN] = "";
-    if (PathOf(HELD_FILES, szPattern, pstLocal) == CFG_OK)
+    if (PathOf(RECEIVED_POINTS, szPattern, pstLocal) == CFG_OK)
         for (const auto &[path, name] : FilesLike(szPattern))
-            Report(PLT_RemoveFile(path.c_str()), "DropHeldFile");
+            Report(PLT_RemoveFile(path.c_str()), "DropReceived");
 }
 
 // All objects are in place: this board stands as the master does.
@@ -100,7 +100,7 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
     const bool bBegins = pstTrans->pstCurObj && &pstTrans->pstCurObj->stNode == PLT_ListFirst(&pstTrans->stObjList);
     if (bBegins) {
         pstLocal->isCfg2dbRestore = 0; // whatever this board has started from
-        DropHeldFiles(pstLocal);
+        DropReceivedPoints(pstLocal);
     }
     if (bBegins && HasOwnNextStart(pstLocal))
         if (uint32_t uiRet = KeepOwnStart(pstLocal)) // the power may fail before all has come
@@ -130,7 +130,7 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     // Both drop what this board has kept. A start would take that otherwise.
     uint32_t uiRet = bStore ? TakeBaseOfBatch(uiBase, pstLocal) : DropOwnStart();
     if (uiRet == CFG_INFO_DCN_PROTECTED) { // less runs than is to come back: this board goes on keeping its own
-        DropHeldFiles(pstLocal);
+        DropReceivedPoints(pstLocal);
         return CFG_OK;
     }
     if (uiRet)
@@ -139,14 +139,14 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
         Report(CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal), "DeletePoints");
     std::string names;
     char szPattern[CFG_PATH_LEN] = "";
-    uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
+    uiRet = PathOf(RECEIVED_POINTS, szPattern, pstLocal);
     for (const auto &[path, name] : FilesLike(szPattern)) {
         char szResult[32];
         snprintf(szResult, sizeof(szResult), "(Ret:0x%x)", Release(name.c_str(), pstLocal));
         if (names.size() < CFG_STEP_TRACE_SIZE - 1)
-            names += " " + name.substr(strlen(HELD)) + szResult;
+            names += " " + name.substr(strlen(RECEIVED)) + szResult;
     }
-    Release((std::string(HELD) + PLT_DM_TRIAL_NOTE).c_str(), pstLocal); // there is one only during a trial
+    Release((std::string(RECEIVED) + PLT_DM_TRIAL_NOTE).c_str(), pstLocal); // there is one only during a trial
     CFG_DEBUG("ReplaceDiffFile rename files end. uiRet:%d.", uiRet);
     CMF_DBDiff_Destroy(0);
     const uint32_t uiInitRet = CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
@@ -175,7 +175,7 @@ uint32_t CFG_DBDiff_BatchBackupRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *p
         return CFG_OK;
     }
     char szPath[CFG_PATH_LEN] = "", szTmpPath[CFG_BAK_TMP_PATH_SIZE] = "", szDir[CFG_PATH_LEN] = "",
-         szHeld[CFG_PATH_LEN] = "";
+         szNew[CFG_PATH_LEN] = "";
     CFG_DEBUG("CMF_DBDiff_BatchBackupRestore Rel path %s \r\n", pstHead->acFileRelPath);
     if (uint32_t uiRet = CFG_GetAbsolutPathName(pstHead->acFileRelPath, szPath, pstLocal))
         return Fail(uiRet, "GetAbsoluteRet");
@@ -185,20 +185,20 @@ uint32_t CFG_DBDiff_BatchBackupRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *p
     if (!szName)
         return Fail(CFG_ERR_PARA_INVALID, "GetAbsoluteRet");
 
-    char szHeldName[CFG_PATH_LEN + sizeof(HELD)];
-    snprintf(szHeldName, sizeof(szHeldName), "%s%.63s", HELD, szName);
-    if (uint32_t uiRet = PathOf(szHeldName, szHeld, pstLocal))
+    char szNewName[CFG_PATH_LEN + sizeof(RECEIVED)];
+    snprintf(szNewName, sizeof(szNewName), "%s%.63s", RECEIVED, szName);
+    if (uint32_t uiRet = PathOf(szNewName, szNew, pstLocal))
         return Fail(uiRet, "GetHeldPath");
-    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szHeld, szDir, sizeof(szDir)))
+    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szNew, szDir, sizeof(szDir)))
         return Fail(uiRet, "GetHeldPath");
     if (!KEL_VFS_IsDirExist(szDir))
         if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER); uiRet && !KEL_VFS_IsDirExist(szDir))
             return Fail(uiRet, "CreateDir");
     CFG_UndoProtectFile(szPath, pstLocal);
-    if (uint32_t uiRet = CFG_RenameTmpFile(szTmpPath, szHeld, pstLocal)) {
+    if (uint32_t uiRet = CFG_RenameTmpFile(szTmpPath, szNew, pstLocal)) {
         CFG_LogRestoreDiffPointFail(szTmpPath, pstLocal, uiRet);
         return Fail(uiRet, "CFG_RenameTmpFileErr");
     }
-    CFG_DEBUG("CMF_DBDiff_BatchBackupRestore NewFileAbsPath %s \r\n", szHeld);
+    CFG_DEBUG("CMF_DBDiff_BatchBackupRestore NewFileAbsPath %s \r\n", szNew);
     return CFG_OK;
 }

@@ -147,7 +147,7 @@ uint32_t CFG_Baktype_BaseConfigPointFlagExtractNext(void *, uint16_t *pusLen, vo
                                                     CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_BAK_CONFIG_POINT_FLAG stRec{
-        static_cast<uint8_t>(DEP_GetCanSaveConfigPointFlag()), pstLocal->SynCfgIdConfigFlag, 0, {}};
+        static_cast<uint8_t>(DEP_GetCanSaveConfigPointFlag()), pstLocal->SynCfgIdConfigFlag, {}};
     return PutRecord(stRec, pusLen, pvOut, pucIsEnd, "ConfigPointFlag");
 }
 

@@ -30,9 +30,8 @@ struct CFG_BAK_CKP_SWITCH {
 };
 struct CFG_BAK_CONFIG_POINT_FLAG {
     uint8_t ucCanSave;
-    uint8_t ucSynCfgId;    // older peers send the first byte only
-    uint8_t ucCommitsWait; // for a save; older peers send 0
-    uint8_t aucRes3[5];
+    uint8_t ucSynCfgId; // older peers send the first byte only
+    uint8_t aucRes2[6];
 };
 struct CFG_BAK_DEL_CYCLE_CKP {
     uint32_t uiVsId;

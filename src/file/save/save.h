@@ -5,7 +5,8 @@
 // queue with a CFG_SAVE_CONTEXT, stands for the save. In brackets: only when asked for.
 //
 //   who works                              whose answer goes on in
-//   agent, or the component itself: save   CFG_ActionSaveStartupProc       checked, queued, the files named
+//   agent, or the component itself: save   CFG_ActionSaveStartupProc       checked, queued, the files named; one of
+//                                                                          the board's own may end here (own_save.h)
 //   DBMS: the texts                        CFG_SaveStartupMinRspOnNormal   only before a database: notes the save in it
 //   [DBMS: the database]                   CFG_SaveStartupTerRspOnNormal   all is in the save's temporary directory
 //   thread: the files to their places      CFG_SaveThreadFinishProc        without a thread: done at once

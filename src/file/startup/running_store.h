@@ -6,6 +6,7 @@
 //   - a session orders that what runs is kept, as the console does behind such a start
 //   - a commit has found no room for its point, or there are too many points
 //   - the startup file is about to change under the points
+//   - an upgrade begins or ends, or an application has the running database replaced
 // It goes, before the points that it needs, with
 //   - a save into the startup file, or the choice of the file that was saved last
 //   - a start that takes another configuration

@@ -26,8 +26,9 @@ enum CFG_MAN_EVENT : uint32_t { CFG_MAN_EVENT_RESET = 1, CFG_MAN_EVENT_SAVE = 2,
 
 extern "C" {
 
-// An empty name clears. The old file loses its protection unless it is still one of the two. The next one is named so by
-// starts and by the standby only: a person's choice is ChooseNextStartupFile (point_base.h), or commits are lost.
+// An empty name clears. The old file loses its protection unless it is still one of the two. Whoever
+// gives the next one another name moves the base of the points, too, or commits are lost: a person's choice is
+// ChooseNextStartupFile (point_base.h).
 uint32_t CFG_UpdateCurrStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UpdateNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);
 

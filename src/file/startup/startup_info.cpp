@@ -18,25 +18,25 @@ constexpr uint32_t TRACE_TYPE = 155;
 constexpr uint32_t NO_HISTORY = 1;
 constexpr char FILE_NAME[] = "startupInfo", UNKNOWN[] = "-";
 
-// The display reads the store from other threads.
-class StoreLock
+// The display reads the history from other threads.
+class HistoryLock
 {
 public:
-    StoreLock() : pstStore(CMF_GetDebugInfo(TRACE_TYPE))
+    HistoryLock() : pstHistory(CMF_GetDebugInfo(TRACE_TYPE))
     {
-        uiRet = pstStore ? KEL_MutexLock(pstStore->stMutex) : CFG_ERR_PARA_NULLPTR;
+        uiRet = pstHistory ? KEL_MutexLock(pstHistory->stMutex) : CFG_ERR_PARA_NULLPTR;
     }
-    ~StoreLock()
+    ~HistoryLock()
     {
         if (uiRet == CFG_OK)
-            PLT_MutexUnlock(pstStore->stMutex);
+            PLT_MutexUnlock(pstHistory->stMutex);
     }
-    StoreLock(const StoreLock &) = delete;
-    StoreLock &operator=(const StoreLock &) = delete;
+    HistoryLock(const HistoryLock &) = delete;
+    HistoryLock &operator=(const HistoryLock &) = delete;
     uint32_t Result() const { return uiRet; }
 
 private:
-    CMF_DEBUG_INFO *pstStore;
+    CMF_DEBUG_INFO *pstHistory;
     uint32_t uiRet;
 };
 
@@ -94,7 +94,7 @@ uint32_t ReadHistory(int32_t iFile, uint32_t uiLen, std::vector<CFG_STARTUP_INFO
     return CFG_OK;
 }
 
-uint32_t WriteStore(int32_t iFile, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)
+uint32_t WriteHistory(int32_t iFile, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_STARTUP_INFO_HEAD stHead;
     CFG_InitStartupTraceHeader(&stHead, uiNum);
@@ -102,7 +102,7 @@ uint32_t WriteStore(int32_t iFile, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_WRITE_FAIL, "save startup info, Write file header failed.\r\n");
         return CFG_ERR_FILE_WRITE_FAIL;
     }
-    const StoreLock lock;
+    const HistoryLock lock;
     if (uint32_t uiRet = lock.Result()) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "save startup info, get trace lock failed.\r\n");
         return uiRet;
@@ -134,7 +134,7 @@ uint32_t CFG_DBG_UpdateStartupInfoRec(CFG_LOCAL_DATA *pstLocal)
     CFG_STARTUP_INFO_REC stRec{};
     CFG_SetStartupDebugInfo(&stRec, szStartup, pstLocal->uiFinalRestoreType, pstLocal);
     {
-        const StoreLock lock;
+        const HistoryLock lock;
         if (uint32_t uiRet = lock.Result())
             return Fail(uiRet, "StartupInfoLock");
         void *pvCursor = nullptr;
@@ -232,7 +232,7 @@ uint32_t CFG_SaveStartupInfo(uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_OPEN_FAIL, "save startup info, open file failed.");
         return CFG_ERR_FILE_OPEN_FAIL;
     }
-    uint32_t uiRet = WriteStore(file.iFile, uiNum, pstLocal);
+    uint32_t uiRet = WriteHistory(file.iFile, uiNum, pstLocal);
     if (file.Close() && uiRet == CFG_OK)
         uiRet = CFG_ERR_FILE_WRITE_FAIL;
     if (uiRet == CFG_OK)

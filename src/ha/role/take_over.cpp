@@ -192,7 +192,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
     // Its points go on from the numbers that a standby shares with the dead board; an upgraded one has none.
     if (bOfUpgrade && IsUpgrading(pstLocal))
         CFG_SetConfigIdOnISSU(pstLocal);
-    // Points that lack a commit must not pass for whole again: only a save mends them.
+    // Points that lack a commit must not pass for whole again: only a new base mends them.
     if (SavesEachCommit(pstLocal->stPolicy) && !pstLocal->stBackup.stNoRoom.bHasMissed)
         ReloadDifferences(pstLocal);
     if (uint32_t uiRet = SubscribeToPartners(pstLocal))

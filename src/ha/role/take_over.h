@@ -18,7 +18,7 @@
 //                                         rolling back get their locks (interrupted_session.h); a trial whose time
 //                                         runs is confirmed, and one that was being taken back is taken back again
 //   as soon as the partners are there     edits are taken
-//   when the DBMS has its data            commits are taken, and those that wait for a save are saved
+//   when the DBMS has its data            commits are taken, and those that have found no room are kept
 //   at the next tick after that, 3 s      interrupted commits and rollbacks go on (take_over_lock.h), then an
 //                                         initialisation of all configuration ends (session/config_init_all.h)
 //

@@ -12,6 +12,10 @@
 //   whether somebody has chosen that file,   data/qebfile.ini              file/startup/choice.h
 //     or has deleted it
 //   a choice that was under way              box/startup.note              ChooseNextStartupFile
+//   a store that takes the place of all      box/running.alone             file/startup/running_store.h
+//     points
+//   what a standby had before its fill;      box/own.list                  file/startup/own_start.h
+//     it takes its place before all else
 //   a trial that nobody has confirmed        box/trial.note                TellPointsOfTrial
 //   which change, save and text it is of     each database                 each save
 //   which files the database holds already   data/qebfile.ini, "VS_n"      vs/held_file.h
