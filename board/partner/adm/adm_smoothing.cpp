@@ -191,7 +191,10 @@ void Smoother::HandCode(uint32_t receiver)
 {
     if (receiver != APPLICATION)
         return;
-    if (Message notice = StepMessage(APP_CODE, VerificationCode(LOC_GetLocationID()) - CodeOfObjects(Running().db)))
+    PLT_SetCodeOfObjects(nullptr); // the application adds that of its own objects, and a sum over all takes long
+    const uint64_t code = VerificationCode(LOC_GetLocationID());
+    PLT_SetCodeOfObjects(CodeOfObjects);
+    if (Message notice = StepMessage(APP_CODE, code))
         CMF_SndMsg(receiver, notice.release());
 }
 
