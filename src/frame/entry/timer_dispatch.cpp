@@ -88,6 +88,7 @@
 #include "session/delete_session.h"
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock.h"
+#include "session/lock/save_lock.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "session/system_session.h"

@@ -428,8 +428,6 @@ uint32_t CFG_SetLockVrCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint32_t
     return CFG_OK;
 }
 
-// ---- Saves kept out
-
 // ---- Locks that end by themselves
 
 uint32_t CFG_StartLockConfigTimer(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)

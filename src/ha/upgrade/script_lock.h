@@ -56,11 +56,6 @@ uint32_t CFG_ScriptLockEventInit(uint16_t usSessionId, uint8_t ucType, CFG_LOCK_
 uint32_t CFG_SetIssuUserLock(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CreateLockUnLockVrConfigRsp(DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 
-uint32_t CFG_LockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
-                                  CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_UnLockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
-                                    CFG_LOCAL_DATA *pstLocal);
-CFG_TIMEOUT_FN CFG_LockSaveExclusiveTimeOut;
 uint32_t CFG_StartLockConfigTimer(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal); // of the newest temporary session
 CFG_TIMEOUT_FN CFG_LockConfigTimeout;
 
