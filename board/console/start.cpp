@@ -167,7 +167,9 @@ bool LacksStartupDatabase()
     if (HasOnlyManagementNetwork(g_pstCfgThis))
         return g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE;
     // A replay that went wrong is tried again, not kept.
-    return IsTextType(system.uiRestoreType) && system.stRecover.ucResult == CFG_RECOVER_OK &&
+    // A database that lies in an archive needs room before it can be read.
+    return (IsTextType(system.uiRestoreType) || system.uiRestoreType == CFG_RESTORE_FROM_DATDB) &&
+           system.stRecover.ucResult == CFG_RECOVER_OK &&
            !CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, g_pstCfgThis);
 }
 

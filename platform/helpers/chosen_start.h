@@ -3,6 +3,10 @@
 
 // The base is 0: the next start gives the configuration of the startup file, and adds no point.
 bool PLT_DmArePointsVoid();
+// This start could not load what ran before. It waits on the disk, and the next start tries again unless there is
+// another base by then. Until then the base is 0 here, and commits leave no points. False: there was nothing.
+bool PLT_DmLeaveToNextStart();
+bool PLT_DmDoPointsWait();
 // A commit goes on although nothing keeps it. Until there is a new base, CMF_DBDiff_GetEntirety gives
 // PLT_ERR_POINT_DAMAGED.
 void PLT_DmMissCommit();

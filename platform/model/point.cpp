@@ -97,7 +97,7 @@ void CMF_DBDiff_Destroy(uint32_t)
 uint32_t model::WriteCommitPoint(uint32_t cdb, uint32_t rdb, uint16_t session, const CFG_LOCAL_DATA *local)
 {
     PointChain &chain = PointChain::Get();
-    if (PointsAreOff(local) || chain.IsBroken())
+    if (PointsAreOff(local) || chain.IsBroken() || chain.Waits())
         return PLT_OK;
     std::vector<uint8_t> description(DESCRIPTION_SIZE);
     uint32_t code = MIM_RDB_ReadDescOf(rdb, description.data());
@@ -502,6 +502,16 @@ std::string model::DumpPoints()
 bool PLT_DmArePointsVoid()
 {
     return PointChain::Get().IsVoid();
+}
+
+bool PLT_DmLeaveToNextStart()
+{
+    return PointChain::Get().LeaveToNextStart();
+}
+
+bool PLT_DmDoPointsWait()
+{
+    return PointChain::Get().Waits();
 }
 
 void PLT_DmMissCommit()

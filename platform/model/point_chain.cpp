@@ -150,9 +150,14 @@ void PointChain::Close()
         Seal seal{m_points.rbegin()->first};
         m_log.Append({reinterpret_cast<const uint8_t *>(&seal), sizeof seal});
     }
+    Forget();
+}
+
+void PointChain::Forget()
+{
     m_log.Close();
     m_sealedAt = 0;
-    m_open = m_sealed = m_broken = m_hasBase = m_hasExtra = false;
+    m_open = m_waits = m_sealed = m_broken = m_hasBase = m_hasExtra = false;
     m_points.clear();
     m_trials.clear();
     m_owner.clear();
@@ -282,6 +287,31 @@ uint32_t PointChain::Check(bool readPoints)
     return PLT_OK;
 }
 
+bool PointChain::LeaveToNextStart()
+{
+    if (IsVoid() || (!m_hasBase && m_points.empty()))
+        return false;
+    Forget();
+    m_open = m_hasBase = m_waits = true;
+    m_base = 0;
+    return true;
+}
+
+// Whenever the power fails, the next start finds either all of what waits or none.
+uint32_t PointChain::GiveUpWaiting()
+{
+    if (!m_waits)
+        return PLT_OK;
+    uint32_t code = WriteManagement(); // with the base 0
+    if (!code)
+        code = Open();
+    if (code)
+        return code;
+    GiveUpUnread();
+    SetAside(0);
+    return ForgetInLog(0, NONE); // a full disk has no room for the files
+}
+
 uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &changes, std::optional<uint32_t> trial)
 {
     uint32_t before = Last();
@@ -344,6 +374,8 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
 
 uint32_t PointChain::SetBase(uint32_t base)
 {
+    if (uint32_t code = GiveUpWaiting())
+        return code;
     const bool wasVoid = IsVoid();
     if (base != Base())
         GiveUpUnread();
@@ -466,6 +498,8 @@ uint32_t PointChain::UndoTrials()
 
 uint32_t PointChain::SetExtra(const Extra &extra)
 {
+    if (m_waits)
+        return PLT_OK;
     m_base = Base();
     const bool hadBase = std::exchange(m_hasBase, true);
     m_hasExtra = true;
@@ -584,6 +618,8 @@ uint32_t PointChain::DeleteUpTo(uint32_t last)
 
 uint32_t PointChain::DeleteAll()
 {
+    if (uint32_t code = GiveUpWaiting())
+        return code;
     m_base = Base();
     m_hasBase = true;
     uint32_t result = Delete(0, NONE);

@@ -51,6 +51,10 @@ public:
     uint32_t Base();
     // The base was set to 0: the points don't build on what the next start loads.
     bool IsVoid() { return Ready().m_hasBase && m_base == 0; }
+    // The start could not load what the points build on, and the next one may. Until there is another base the chain is
+    // empty, with the base 0, and the disk stays as it is. False: there is nothing that could wait.
+    bool LeaveToNextStart();
+    bool Waits() const { return m_waits; }
     uint32_t Last();
     // PLT_ERR_NO_POINT, PLT_ERR_POINTS_OLDER, PLT_ERR_POINT_DAMAGED or 0, as in point.h. After the points were
     // once read, and for those that were written here, this costs the same however many there are.
@@ -93,6 +97,7 @@ public:
 
 private:
     PointChain &Ready();
+    void Forget();
     void ReadFolder();
     void TakeFromLog(std::span<const uint8_t> bytes);
     // Makes all files durable and empties the log.
@@ -111,11 +116,13 @@ private:
     void ReadNotes();
     void RenameAside(const std::string &from, const std::string &to);
     void GiveUpUnread();
+    uint32_t GiveUpWaiting();
     uint32_t SetTrials(std::map<uint32_t, uint32_t> trials);
     uint32_t EndTrialsFrom(uint32_t last);
     uint32_t ForgetOwner();
 
     bool m_open = false, m_broken = false;
+    bool m_waits = false; // what is on the disk is for the next start
     bool m_hasBase = false, m_hasExtra = false;
     bool m_mayHaveLost = false;
     bool m_cannotRead = false; // the point that was to be read last

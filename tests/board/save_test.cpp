@@ -143,7 +143,7 @@ TEST_F(SaveScenario, ASaveThatIsCutShortTellsTheTruth)
 
 // The database beside the startup file is then that of an earlier save, whose startup file is still
 // there as a copy.
-TEST_F(SaveScenario, ASavedFileCountsWhenTheDatabaseBesideItCannotBeWritten)
+TEST_F(SaveScenario, ASaveIsRefusedWhenTheDatabaseBesideTheFileCannotBeWritten)
 {
     {
         User user(*this);
@@ -159,7 +159,7 @@ TEST_F(SaveScenario, ASavedFileCountsWhenTheDatabaseBesideItCannotBeWritten)
     EXPECT_EQ(user.Commit(), 0u);
     const std::string inTheWay = Real("data/app/config.dat.cpnew");
     std::filesystem::create_directory(inTheWay);
-    EXPECT_EQ(Save(user, "mine.dat"), 0u);
+    EXPECT_NE(Save(user, "mine.dat"), 0u);
     std::filesystem::remove(inTheWay);
     Restart();
     EXPECT_THAT(Running(), HasSubstr("9100"));

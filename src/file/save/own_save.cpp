@@ -39,7 +39,7 @@ bool LacksStartupFile(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal
 OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
 {
     const Choice enChoice = ChoiceOf(uiVrID, pstLocal);
-    if (enChoice == Choice::CHOSEN)
+    if (enChoice == Choice::CHOSEN || PLT_DmDoPointsWait()) // nobody has given up what waits for the next start
         return OwnSave::NOTHING;
     if (!SavesEachCommit(pstLocal->stPolicy))
         return OwnSave::FILE;

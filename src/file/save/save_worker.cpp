@@ -54,13 +54,6 @@ void MakeRoom(const char *szTarget, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
     CMF_Diag(pstLocal->ThisCid, uiRet, "[save]Disk is low, appdb aging for %u bytes.", uiLen);
 }
 
-// Without a new database the old one, the backup copy of the text and the configuration points still
-// give the next start the whole configuration, and the commits to come.
-bool OldDatabaseServes(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal)
-{
-    return !stSave.ucDatTarget && SavesEachCommit(pstLocal->stPolicy);
-}
-
 } // namespace
 
 bool IsSaveOnThread(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
@@ -104,18 +97,14 @@ uint32_t CFG_RelDBSaveOver(const CFG_SAVE_CONTEXT *pstSave, uint16_t usSessionId
 
 uint32_t CFG_RenameSaveTmpFileForMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bOnlyDatabase = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY;
-    uint32_t uiDbRet = CFG_OK;
-    if (ReplacesDatabaseFile(*pstSave)) {
-        uiDbRet = CFG_RelDBSaveOver(pstSave, static_cast<uint16_t>(pstSave->uiSessionId), pstLocal);
-        if (uiDbRet && bOnlyDatabase)
-            return uiDbRet; // nothing else would have been saved
-    }
+    if (ReplacesDatabaseFile(*pstSave)) // later commits could not build on the new text alone
+        if (uint32_t uiRet = CFG_RelDBSaveOver(pstSave, static_cast<uint16_t>(pstSave->uiSessionId), pstLocal))
+            return uiRet;
     if (uint32_t uiRet = CFG_RenameTempSaveFile(pstSave, pstLocal))
         return Diagnose(uiRet, "save over rename file is not successful.", pstLocal);
-    if (bOnlyDatabase)
+    if (pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY)
         RefreshStartupCopy(pstSave->uiLrId, 0, pstLocal);
-    else if (!uiDbRet || !OldDatabaseServes(*pstSave, pstLocal))
+    else
         RefreshCopiesAfterSave(*pstSave, pstLocal);
     return CFG_OK;
 }

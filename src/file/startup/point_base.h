@@ -40,6 +40,8 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
 
 // Whether a save writes a database on which points can build.
 bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal);
+// Before a save puts its files in place: the old points don't fit them. A failure leaves everything as it was.
+uint32_t PreparePointBaseForSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 // At the very end of a save: moves the base, and deletes the points that the saved database holds.
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 
@@ -67,3 +69,6 @@ void LeaveWhatRan(CFG_LOCAL_DATA *pstLocal);
 void UpdatePointBaseOnStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 // The start has loaded no database. The old points fit no database that is saved later, so they are kept apart.
 void SetPointsAside(const char *szReason, CFG_LOCAL_DATA *pstLocal);
+// The start lacks what ran before, as on a full disk. It gives nothing up by itself: the next one tries again, unless
+// somebody has committed, saved or chosen a file by then.
+void LeaveToNextStart(const char *szReason, CFG_LOCAL_DATA *pstLocal);

@@ -66,6 +66,16 @@ uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
     return uiRet ? uiRet : PLT_MoveOver(ALONE, STORE);
 }
 
+// What there was waits meanwhile, and no commit may build on it.
+uint32_t TryLater(uint32_t uiRet)
+{
+    if (uiRet && uiRet != CFG_INFO_DCN_PROTECTED) {
+        PLT_DmLeaveToNextStart();
+        PLT_DmMissCommit();
+    }
+    return uiRet;
+}
+
 // Older software saved the database of its points beside a text that somebody had chosen. Such a database holds more than
 // the text. After the choice of another file it counted no longer.
 void TakeStoreOfOlderSoftware(CFG_LOCAL_DATA *pstLocal)
@@ -102,11 +112,17 @@ uint32_t WriteRunningDatabase(const char *szPath)
 uint32_t WriteStore(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiFlowId = 0;
-    if (IsStoreBeingReplaced()) // that has failed; a start would go on with it
+    // A start would go on with a replacement that has failed. And what waits for it does not fit what runs.
+    if (IsStoreBeingReplaced() || PLT_DmDoPointsWait())
         return ReplaceStore(pstLocal);
     if (uint32_t uiRet = Write(STORE, uiFlowId, pstLocal))
         return Fail(uiRet, "WriteStore");
     return CFG_UpdateBaseConfigPointID(uiFlowId, "store", 0, pstLocal);
+}
+
+uint32_t StoreWithoutPoints(CFG_LOCAL_DATA *pstLocal)
+{
+    return TryLater(WriteStore(pstLocal));
 }
 
 void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal)
@@ -118,9 +134,10 @@ void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal)
 uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiFlowId = 0;
-    if (uint32_t uiRet = Write(ALONE, uiFlowId, pstLocal))
-        return Fail(uiRet, "ReplaceStore");
-    return Report(EndReplacement(pstLocal), "EndReplacement");
+    uint32_t uiRet = Write(ALONE, uiFlowId, pstLocal);
+    if (!uiRet)
+        uiRet = EndReplacement(pstLocal);
+    return Report(TryLater(uiRet), "ReplaceStore");
 }
 
 uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal)

@@ -186,7 +186,7 @@ uint32_t CFG_IssuInit(uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
     SetState(CFG_ISSU_NONE, 0, pstLocal);
     if (SavesEachCommit(pstLocal->stPolicy) && ChoiceOf(0, pstLocal) != Choice::CHOSEN)
-        Report(ReplaceStore(pstLocal), "ReplaceStore"); // the upgrade has left no points, and numbers anew
+        ReplaceStore(pstLocal); // the upgrade has left no points, and numbers anew
     DEP_SetCanSaveConfigPointFlag(1, pstLocal);
     TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
     CFG_AutoSaveOnPromptPrimary(pstLocal);

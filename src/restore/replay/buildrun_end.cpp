@@ -132,7 +132,10 @@ uint32_t CFG_ProcBuildrunRestoreEndForLs(uint32_t uiLrID, uint32_t uiVrID, uint3
     const bool bLacksCommits = pstVrCb->stRecover.ucResult == CFG_RECOVER_WARNING; // however good the text is
     CFG_SetVsRecoverRst(uiLrID, uiVrID, uiResult == CFG_OK && bLacksCommits ? CFG_RECOVER_WARNING : uiResult, pstLocal);
     CFG_InitVsAllConfigIDAfterBuildrunRestore(uiLrID, uiVrID, pstLocal);
-    SetPointsAside("buildrun restore", pstLocal);
+    if (bLacksCommits)
+        LeaveToNextStart("buildrun restore", pstLocal);
+    else
+        SetPointsAside("buildrun restore", pstLocal);
     CFG_BuildrunRestoreEndAlarmProc(0, pstReport->uiNeed2nd, uiLrID, uiVrID, pstLocal);
     CFG_BuildrunRestoreEndDelTempMiniSystemDir(0, pstReport->uiNeed2nd, pstVrCb, pstLocal);
     return CFG_OK;

@@ -205,7 +205,7 @@ bool HasLostCommits(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     return uiBase != 0 && uiLast > uiBase;
 }
 
-// Whoever can't take the store has lost what is in it. The points go with it, since they build on it. An upgrade brings a
+// Whoever can't take the store lacks what is in it, and the points, since they build on it. An upgrade brings a
 // database of its own, which has all of it; and a standby with other software can't take what it keeps.
 void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
@@ -213,9 +213,10 @@ void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     if (RPM_IsOnIssuStat() || IsOwnStartKept() || !FindStore(szStore, pstLocal) ||
         strcmp(szStore, stCtx.szRelDbPath) == 0)
         return;
-    if (!IsTextToCount(pstLocal)) // otherwise the startup file was to count, and has been kept up to date
+    if (IsTextToCount(pstLocal)) // the startup file was to count, and has been kept up to date
+        Report(CMF_DBDiff_UpdateBaseID(0, 0, "store unused", pstLocal), "UpdateBaseID");
+    else
         WarnOfDifferences(stCtx, CFG_ERR_FILE_INVALIDATA, "StoreUnused", "StartupDatabaseLost", pstLocal);
-    Report(CMF_DBDiff_UpdateBaseID(0, 0, "store unused", pstLocal), "UpdateBaseID");
 }
 
 // What was committed after the last save comes on top of a database. Any other start leaves the
@@ -228,7 +229,7 @@ void BringUpToDate(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
             WarnOfDifferences(stCtx, CFG_ERR_FILE_IS_NOT_EXIST, "NoDatabase", "StartupDatabaseLost", pstLocal);
         // A replay numbers on from them, and does this at its end. What a standby keeps builds on them.
         if (stCtx.usVrState != CFG_LS_BUILDRUN && !IsOwnStartKept())
-            SetPointsAside("no database", pstLocal);
+            LeaveToNextStart("no database", pstLocal);
         return;
     }
     stCtx.pstRecover->ucType = CFG_RECOVER_STATE_DB;
