@@ -20,7 +20,10 @@ uint32_t CFG_RestoreConfigPolicyBeforeSystemStart(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = CFG_RestoreConfigPolicyBeforeSystemStart_comcbdat(pstLocal);
     Note("Policy_ComCb", uiRet);
-    return uiRet;
+    if (!uiRet)
+        return CFG_OK;
+    uiRet = CFG_RestoreConfigPolicyBeforeSystemStart_baseconfig(pstLocal); // that file is damaged
+    return Report(uiRet, "Policy_Base");
 }
 
 uint32_t CFG_RestoreConfigPolicyBeforeSystemStart_comcbdat(CFG_LOCAL_DATA *pstLocal)

@@ -9,9 +9,11 @@
 #include "file/startup/choice.h"
 #include "file/startup/point_base.h"
 #include "file/startup/restore_startup.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "platform/model/point.h"
 
 namespace
 {
@@ -158,7 +160,6 @@ uint32_t CFG_UpdateNextStartupFileCrcWhenBoot(const char *szName, CFG_LOCAL_DATA
         return Fail(uiRet, "GetNextStartup");
     if (strcmp(szRecorded, szName) == 0)
         return CFG_OK;
-    ExpectStartupFileOfProduct(szName);
     if (uint32_t uiRet = CFG_UpdateNextStartupFile(pstLocal->uiLrID, 0, szName, pstLocal))
         return Fail(uiRet, "SetNextCfgBoot");
     const uint32_t uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal); // of another file
@@ -179,11 +180,25 @@ static void ForgetDeletedFile(CFG_LOCAL_DATA *pstLocal)
         CFG_UpdateNextStartupFileCrcWhenBoot("", pstLocal);
 }
 
+// The file that the product names counts, or its word that there is none. One that only stands in for a lost file does not
+// take the place of a store.
+static void TakeStartupFile(const char *szName, bool bOfProduct, CFG_LOCAL_DATA *pstLocal)
+{
+    char szRecorded[CFG_FILE_NAME_LEN] = "";
+    const bool bOther = CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szRecorded, pstLocal) == CFG_OK &&
+                        strcmp(szRecorded, szName) != 0 && (bOfProduct || (*szName && !HasStore(pstLocal)));
+    if (bOther)
+        Report(PLT_DmExpectStartup(szName), "ExpectStartup");
+    if (CFG_UpdateNextStartupFileCrcWhenBoot(szName, pstLocal) == CFG_OK && bOther)
+        UpdatePointBaseOnStart(0, pstLocal);
+}
+
 uint32_t CFG_SetNextStartupFileWhenBoot(CFG_LOCAL_DATA *pstLocal)
 {
     ForgetDeletedFile(pstLocal);
-    char szName[CFG_FILE_NAME_LEN] = "";
+    char szName[CFG_FILE_NAME_LEN] = "", szOfProduct[CFG_FILE_NAME_LEN] = "";
     const uint32_t uiPdtRet = CFG_GetNextStartupFileFromFlash(szName, pstLocal);
+    CopyText(szOfProduct, szName);
     const uint8_t ucPolicy = pstLocal->stPolicy.ucMode;
     if (ucPolicy) {
         const uint32_t uiRenewRet = CFG_RenewNextStartupFileFromFlash(szName, uiPdtRet, pstLocal);
@@ -209,7 +224,7 @@ uint32_t CFG_SetNextStartupFileWhenBoot(CFG_LOCAL_DATA *pstLocal)
     } else if (DMF_IsCfgTransMode()) {
         return CFG_SetNextStartupFileWhenCfgTransDB(szName, sizeof(szName), pstLocal);
     }
-    CFG_UpdateNextStartupFileCrcWhenBoot(szName, pstLocal);
+    TakeStartupFile(szName, uiPdtRet == CFG_OK && strcmp(szName, szOfProduct) == 0, pstLocal);
     return CFG_OK;
 }
 

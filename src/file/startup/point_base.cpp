@@ -306,11 +306,6 @@ void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Starts ---------------------------------------------------------------------------------------
 
-void ExpectStartupFileOfProduct(const char *szName)
-{
-    Report(PLT_DmExpectStartup(szName), "ExpectStartup"); // the restore reads this when it opens the points
-}
-
 void LeaveWhatRan(CFG_LOCAL_DATA *pstLocal)
 {
     if (!PLT_DmArePointsVoid())

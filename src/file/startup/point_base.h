@@ -60,12 +60,10 @@ bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal);
 uint32_t TakeBaseOfBatch(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal);
 uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal);
 
-// The product names another startup file than the recorded one, and this start is about to take it.
-void ExpectStartupFileOfProduct(const char *szName);
 // The start has taken another configuration than what ran, if the base is 0. Called before the points are deleted, because
 // the base goes with them.
 void LeaveWhatRan(CFG_LOCAL_DATA *pstLocal);
-// The start has loaded the database with that flow identifier, and adds no points.
+// The start has loaded the database with that flow identifier, and adds no points. 0: it is about to load another file.
 void UpdatePointBaseOnStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 // The start has loaded no database. The old points fit no database that is saved later, so they are kept apart.
 void SetPointsAside(const char *szReason, CFG_LOCAL_DATA *pstLocal);

@@ -194,7 +194,8 @@ uint32_t CFG_StartupModeGet(DMS_MSG *pstReq, CFG_STARTUP_MODE_DISP_REC *pstRec, 
         return uiRet;
     const auto [uiLrID, uiVrID] = stDomain;
     char szName[CFG_FILE_NAME_LEN] = "", szMain[CFG_PATH_LEN] = "", szBackup[CFG_PATH_LEN] = "";
-    if (FindStore(szMain, pstLocal) && !IsTextToCount(pstLocal) && CanBeLoaded(pstRec, szMain, pstLocal))
+    const bool bStore = uiQueryType != CFG_MODE_QUERY_NEXT_PRE_DB; // which is asked about another database
+    if (bStore && FindStore(szMain, pstLocal) && !IsTextToCount(pstLocal) && CanBeLoaded(pstRec, szMain, pstLocal))
         return Decide(pstRec, CFG_MASTER_MODE_DATABASE, REASON_DATABASE, usSessionId, pstLocal);
     if (uint32_t uiRet = CFG_GetStartupFileFromProfile(szName, NEXT_STARTUP_FILE, pstLocal))
         return Fail(uiRet, "GetNextStartup");
