@@ -3,6 +3,7 @@
 #include "board/console/reason.h"
 #include "board/host/product.h"
 #include "commit/trial/testrun.h"
+#include "file/startup/point_base.h"
 #include "frame/state/local_data.h"
 #include "ha/awaited_partner.h"
 #include "platform/messaging/loop.h"
@@ -115,7 +116,7 @@ Task<uint32_t> Consoles::Prepare()
         }
     }
     EndRestoreMode();
-    if (result) {
+    if (result && !DoesNextStartContinue(g_pstCfgThis)) {
         start.text += "Commits will not outlast a restart before they are saved: " + TextOf(result) + "\n";
         start.isClean = false;
     }

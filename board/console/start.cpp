@@ -18,6 +18,7 @@
 #include "file/startup/startup_copy.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "platform/helpers/chosen_start.h"
 #include "platform/system/place.h"
 #include "restore/dcn.h"
 #include "restore/source/chain.h"
@@ -91,9 +92,9 @@ StartReport ReportOfStart(bool hasTakenOver)
         if (result != CFG_RECOVER_OK && result != CFG_RECOVER_NONE)
             more +=
                 "Restore result " + std::to_string(result) + ": " + WordsFor(TROUBLES, result, "it has failed") + ".\n";
-    if (!isFromFile && !more.empty())
-        more +=
-            "If that can be mended, start again before you commit: a commit makes the next start give what runs now.\n";
+    if ((!isFromFile && !more.empty()) || PLT_DmDoPointsWait())
+        more += "If that can be mended, start again before you commit or save. After that the next start gives what "
+                "runs now.\n";
     if (g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
         more += "The next start brings the rest back. Commits will not outlast it.\n";
     if (g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE && !hasTakenOver) // much may have been configured since

@@ -36,7 +36,8 @@ public:
     // Behind the edit, and before the commit, something else may begin.
     void Commit(System &system, const std::string &line, bool oneStage = false,
                 const std::function<void()> &begin = nullptr);
-    void CommitOnFullDisk();                                 // which has room again soon
+    static constexpr uint32_t LITTLE_KB = 16;                // a point or a note finds room, and no database
+    void CommitOnFullDisk(uint32_t freeKb);                  // which has room again soon
     void WorkBesideSilence(bool isCommit, uint32_t minutes); // of all partners
     void Delete(const std::string &line)                     // if it is there
     {
@@ -67,6 +68,7 @@ public:
     // ---- What happens to the boards
     void Pass(uint32_t minutes); // a board that saves by itself has done so
     void StartAnew(bool cut);    // this one alone
+    void StartOnFullDisk();      // the same with little room, and then with plenty
     // This one alone, as the operator has asked for: with the management network only, for this start or for good; or
     // with nothing, and the startup file and all plain databases are gone.
     void StartAs(CFG_DCN_MODE mode);

@@ -64,6 +64,17 @@ void Boards::StartAnew(bool cut)
     CheckStart();
 }
 
+void Boards::StartOnFullDisk()
+{
+    trial.reset();
+    other.Stop(SIGKILL);
+    PLT_SetDiskFree(LITTLE_KB);
+    SwitchOff();
+    Start();
+    PLT_SetDiskFree(UINT32_MAX);
+    StartAnew(true);
+}
+
 void Boards::StartAs(CFG_DCN_MODE mode)
 {
     const System boardBefore = board, redBefore = red;

@@ -71,10 +71,10 @@ void Boards::WorkBesideSilence(bool isCommit, uint32_t minutes)
         HasSaved(board, file);
 }
 
-void Boards::CommitOnFullDisk()
+void Boards::CommitOnFullDisk(uint32_t freeKb)
 {
     const System boardBefore = board, redBefore = red;
-    PLT_SetDiskFree(0);
+    PLT_SetDiskFree(freeKb);
     Commit(board);
     PLT_SetDiskFree(UINT32_MAX);
     board.hasHistory = boardBefore.hasHistory; // there was no room for a checkpoint

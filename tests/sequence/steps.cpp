@@ -16,7 +16,8 @@ const Step ONE_BOARD[] = {
      }},
     {"commit:same", [](Boards &b) { b.CommitAgain(b.board); }},
     {"edit", [](Boards &b) { b.EditInOneStage(b.board); }},
-    {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(); }},
+    {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(0); }},
+    {"commit:little-room", [](Boards &b) { b.CommitOnFullDisk(Boards::LITTLE_KB); }},
     {"commit:silence", [](Boards &b) { b.WorkBesideSilence(true, 2); }},
     {"commit:long-silence", [](Boards &b) { b.WorkBesideSilence(true, 100); }},
     {"save:silence", [](Boards &b) { b.WorkBesideSilence(false, 2); }},
@@ -60,6 +61,7 @@ const Step ONE_BOARD[] = {
     {"translate", [](Boards &b) { b.TranslateNext(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
+    {"start:little-room", [](Boards &b) { b.StartOnFullDisk(); }},
     {"start:protected", [](Boards &b) { b.StartAs(CFG_DCN_PROTECT); }},
     {"start:network", [](Boards &b) { b.StartAs(CFG_DCN_DELETE); }},
     {"start:empty", [](Boards &b) { b.StartAs(CFG_DCN_NULL); }},
@@ -123,6 +125,11 @@ bool HasOrderlyTrials(const Sequence &sequence)
     return true;
 }
 
+bool IsCommitOnFullDisk(const std::string &name)
+{
+    return name == "commit:full-disk" || name == "commit:little-room";
+}
+
 // It ends with the next start, and nothing is saved before that.
 bool IsProtected(const Sequence &sequence)
 {
@@ -134,7 +141,7 @@ bool IsProtected(const Sequence &sequence)
 // A commit on a full disk is saved a minute later. A start before that may lose it, and a choice may count again then.
 bool IsChoiceOpen(const Sequence &sequence)
 {
-    const auto full = std::ranges::find(sequence, "commit:full-disk");
+    const auto full = std::ranges::find_if(sequence, IsCommitOnFullDisk);
     return full != sequence.end() && full + 1 != sequence.end() && IsStart(full[1]) &&
            std::any_of(sequence.begin(), full, [](const std::string &name) { return name.starts_with("choose:"); });
 }
@@ -168,8 +175,8 @@ bool MakesSenseForTwo(const Sequence &sequence)
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
-            (place == STANDBY && (name == "commit:full-disk" || name == "save+commit" ||
-                                  name == "save:all+red.commit" || name == "translate" || name.ends_with("silence"))))
+            (place == STANDBY && (IsCommitOnFullDisk(name) || name == "save+commit" || name == "save:all+red.commit" ||
+                                  name == "translate" || name.ends_with("silence"))))
             return false;
         // A standby that is not filled does not take over, nor is it upgraded. A translation and the abort of a trial
         // have to be asked for again behind that.
