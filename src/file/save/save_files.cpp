@@ -34,7 +34,8 @@ std::vector<SavedFile> FilesToWrite(const CFG_SAVE_CONTEXT &stSave)
 
 bool ReplacesDatabaseFile(const CFG_SAVE_CONTEXT &stSave)
 {
-    return stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY || (stSave.ucSaveStartup && stSave.ucSaveRelDb);
+    return stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY ||
+           (stSave.ucSaveStartup && stSave.ucSaveRelDb && !stSave.ucInnerFileOnly);
 }
 
 bool LeavesStartupDatabase(const CFG_SAVE_CONTEXT &stSave)
