@@ -11,6 +11,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/cfgdb/board_data.h"
 #include "platform/model/translation.h"
+#include "platform/system/protected_file.h"
 #include "restore/database/own_database.h"
 
 namespace board
@@ -135,24 +136,43 @@ uint32_t FetchVersions(const std::string &other)
     return CFG_OK;
 }
 
-bool FollowSoftware(const std::string &other)
+bool HasSoftwareOf(const std::string &other)
 {
     const std::string theirs = VersionIn(other);
-    if (theirs.empty() || theirs == VersionIn(SoftwareFolder()))
-        return false;
-    if (theirs != VersionIn(FolderOf(NEXT))) {
+    return theirs.empty() || theirs == VersionIn(SoftwareFolder());
+}
+
+uint32_t FollowSoftware(const std::string &other)
+{
+    if (VersionIn(other) != VersionIn(FolderOf(NEXT))) {
         if (VersionAtRestart() != OWN)
             ForgetVersions();
-        if (Report(CopySoftware(other, FolderOf(NEXT)), "FollowSoftware"))
-            return false;
+        if (uint32_t result = CopySoftware(other, FolderOf(NEXT)))
+            return Fail(result, "FollowSoftware");
     }
     if (VersionAtRestart() == NO_VERSION) {
-        if (KeepOwnStart(g_pstCfgThis) || Report(CopySoftware(SoftwareFolder(), FolderOf(OWN)), "FollowSoftware"))
-            return false;
+        if (uint32_t result = KeepOwnStart(g_pstCfgThis))
+            return result;
+        if (uint32_t result = CopySoftware(SoftwareFolder(), FolderOf(OWN)))
+            return Fail(result, "FollowSoftware");
         RestartWith(OWN);
     }
     RenewWith(NEXT);
-    return true;
+    return CFG_OK;
+}
+
+uint32_t KeepForRestart(Version version)
+{
+    if (std::error_code failed; !fs::exists(FolderOf(version), failed) && !failed)
+        return CFG_OK; // forgotten, but that could not be noted
+    const std::string database = FolderOf(version) + DATABASE, fresh = database + ".new";
+    uint32_t result = PLT_StoreSave(Running().db, fresh.c_str());
+    if (!result)
+        result = PLT_MoveOver(fresh.c_str(), database.c_str());
+    if (result)
+        return Fail(result, "KeepForRestart");
+    RestartWith(version);
+    return CFG_OK;
 }
 
 void ForgetVersions()

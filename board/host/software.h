@@ -30,8 +30,12 @@ uint32_t CopySoftware(const std::string &from, const std::string &to);
 uint32_t PrepareVersions(const std::vector<std::string> &models);
 // The standby gets them from the other board's SoftwareFolder().
 uint32_t FetchVersions(const std::string &other);
-// It finds that the active board runs another version: that is its next one. False when there is nothing to do.
-bool FollowSoftware(const std::string &other);
+// Whether it runs the same version as the other board.
+bool HasSoftwareOf(const std::string &other);
+// It takes the other board's version for its next one. Without room nothing changes.
+uint32_t FollowSoftware(const std::string &other);
+// A start goes on with what runs, as long as the versions are there.
+uint32_t KeepForRestart(Version version);
 void ForgetVersions();
 
 bool Runs(Version version);

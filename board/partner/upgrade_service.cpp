@@ -33,6 +33,7 @@ enum Errand : uint8_t {
     FORGET_VERSION,      // the upgrade is over and was not confirmed: the standby goes back to the previous version
     STANDBY_IS_THERE,    // the standby has started; the active board sends back ACTIVE_IS_THERE
     ACTIVE_IS_THERE,     // the standby compares its software with that of the active board, and does not answer
+    ACTIVE_GIVES_UP,     // the same, although the active board has asked for another version before
 };
 
 constexpr uint32_t TICK_MS = 250, LOCK_MS = 10000, STEP_MS = 1200000, REFILL_MS = 60000;
@@ -197,7 +198,7 @@ public:
           ticker(*this, TICK_MS)
     {
         endsLastStart = RPM_IsOnIssuStat() && IsActive();
-        jobs.Start(DoWhatIsLeft());
+        GoOn();
         PLT_CopyWatch([](void *self) { static_cast<UpgradeService *>(self)->OnCopyEnded(); }, this);
         HAF_Subscribe(Id(), PLT_SUBSCRIBE_STATUS, 1, &other);
         SayStarted();
@@ -224,10 +225,12 @@ private:
         };
         HAF_PARTNER_INFO partner{};
         if (HAF_GetPartnerInfo(&message, &partner) == CFG_OK)
-            return partner.uiStatus == CFG_STATUS_UP && !NeedsStandby() ? void() : jobs.Start(DoWhatIsLeft());
+            return partner.uiStatus == CFG_STATUS_UP && !NeedsStandby() ? void() : GoOn();
         if (message.ucMsgType == STANDBY_IS_THERE)
             return IsActive() ? SayStarted() : void();
-        if (message.ucMsgType == ACTIVE_IS_THERE)
+        if (message.ucMsgType == ACTIVE_GIVES_UP)
+            leader = 0;
+        if (message.ucMsgType == ACTIVE_IS_THERE || message.ucMsgType == ACTIVE_GIVES_UP)
             return leader == OtherProcess() ? void() : jobs.Start(TakeSoftwareOfActive(SendersSoftware(message)));
         if (CMF_GetTransType(&message) != CFG_MSGTRANS_TYPE_ORG_REQ)
             return;
@@ -255,7 +258,7 @@ private:
         }
         Answer(*request, result).Send();
         if (isOrder)
-            jobs.Start(DoWhatIsLeft());
+            GoOn();
         co_return result;
     }
 
@@ -314,20 +317,27 @@ private:
 
     // ---- The steps of the orders on the active board
 
+    // A board with the new version needs the standby for it. Without one it is done as soon as there is one, and that is no
+    // failure.
     Task<uint32_t> TurnBack()
     {
         bool handsOver = (g_pstCfgThis->uiIssuState == CFG_ISSU_WAIT_CONFIRM || !Runs(PREVIOUS)) && HasStandby();
+        uint32_t failed = CFG_OK;
         if (handsOver && !Runs(PREVIOUS)) {
-            uint32_t failed = co_await Announce(CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_FIRST);
+            failed = co_await Announce(CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_FIRST);
             if (!failed)
                 failed = co_await RenewStandby(PREVIOUS);
             handsOver = !failed;
+            if (failed) // it may obey later, and could take no copy of what runs here
+                OrderOf(*this, ACTIVE_GIVES_UP, {SoftwareFolder()}).SendTo(other);
         }
         uint32_t result = co_await Announce(CFG_ISSU_ROLLBACKING);
         if (!result && handsOver)
             result = co_await HandOver(PREVIOUS);
         else if (!result && Runs(PREVIOUS))
             result = co_await End(false);
+        else if (!result && failed != CFG_ERR_BACKUP_GONE_ON_BATCH_BAK)
+            result = failed;
         co_return result;
     }
 
@@ -370,6 +380,10 @@ private:
     Task<uint32_t> End(Session &session, bool confirmed)
     {
         uint32_t result = CFG_OK;
+        if (!IsUpgrading(g_pstCfgThis) && VersionAtRestart() != NO_VERSION) // as behind a take-over: commits are let in
+            result = KeepForRestart(confirmed ? NEXT : PREVIOUS);
+        if (result)
+            co_return result;
         if (g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING)
             result = co_await Announce(session, confirmed ? CFG_ISSU_WAIT_CONFIRM : CFG_ISSU_ROLLBACKING);
         if (!result)
@@ -386,35 +400,41 @@ private:
 
     // ---- What is left to do of an upgrade
 
-    // Called when an order has ended, when the other board has died or come back, and when this board has started. The
-    // active board does the steps that are left, if there are any.
+    // Called when an order has ended, when the other board has died or come back, and when this board has started.
+    void GoOn()
+    {
+        hasNews = true;
+        if (!goesOn)
+            jobs.Start(DoWhatIsLeft());
+    }
+
+    // The active board does the steps that are left, if there are any. One that fails is tried again for as long as it
+    // takes: the disk may be full, or somebody may have locked the configuration.
     Task<uint32_t> DoWhatIsLeft()
     {
-        constexpr uint32_t MOST_TRIES = STEP_MS / LOCK_MS; // somebody may have locked the configuration
-        const std::function<bool()> isFree = [this] {
-            return IsNothingLeft() || IsLeftWithoutCopy() ||
-                   (TakesOrders() && !busy && (!NeedsStandby() || HasStandby()));
-        };
+        const std::function<bool()> isNews = [this] { return hasNews; };
+        goesOn = true;
         uint32_t result = CFG_OK;
-        for (uint32_t tries = 0; tries < MOST_TRIES; ++tries) {
-            result = co_await ticker.Until(isFree, STEP_MS);
-            if (result || IsNothingLeft())
+        while (hasNews || result) {
+            if (result)
+                co_await ticker.Until(isNews, LOCK_MS);
+            hasNews = false;
+            while (!IsNothingLeft() && !IsLeftWithoutCopy() &&
+                   (!TakesOrders() || busy || (NeedsStandby() && !HasStandby())))
+                co_await ticker.Next();
+            if (IsNothingLeft())
                 break;
             if (IsLeftWithoutCopy()) {
                 RenewWith(VersionAtRestart());
                 PLT_HaComeBack();
+                hasNews = true;
                 co_await ticker.Next();
                 continue;
             }
-            {
-                const Lead lead(busy);
-                result = co_await DoNextStep();
-            }
-            if (!result)
-                break;
-            co_await ticker.Next();
+            const Lead lead(busy);
+            result = co_await DoNextStep();
         }
-        endsLastStart = false;
+        endsLastStart = goesOn = false;
         co_return result;
     }
 
@@ -491,13 +511,23 @@ private:
     // one of them is about to become the standby.
     Task<uint32_t> TakeSoftwareOfActive(std::string software)
     {
-        if (co_await Await([] { return !IsActive(); }, LOCK_MS)) {
+        const uint32_t active = OtherProcess();
+        const std::function<bool()> isOver = [this, active] {
+            return IsActive() || OtherProcess() != active || leader == active; // it may have chosen another one since
+        };
+        if (co_await Await([] { return !IsActive() && !IsRenewalAhead(); }, LOCK_MS)) {
             SayStarted();
             co_return CFG_OK;
         }
         uint32_t result = CFG_OK;
-        if (FollowSoftware(software))
-            result = co_await Renew();
+        while (!isOver() && !HasSoftwareOf(software)) {
+            result = FollowSoftware(software);
+            if (!result) {
+                result = co_await Renew();
+                break;
+            }
+            co_await ticker.Until(isOver, LOCK_MS); // there is no room for it yet
+        }
         co_return result;
     }
 
@@ -650,6 +680,8 @@ private:
     Agent &line;
     const uint32_t other;
     bool busy = false;      // this board carries out a step of an upgrade
+    bool goesOn = false;    // DoWhatIsLeft is at work
+    bool hasNews = false;   // which it has not looked at
     uint32_t leader = 0;    // the process of the other board that has chosen the version of this board
     bool hasJoined = false; // this process has been in the upgrade since it began, and would know of its end
     Ticker ticker;

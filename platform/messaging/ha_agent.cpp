@@ -78,7 +78,7 @@ struct {
     uint32_t unanswered = 0;
 
     std::map<uint32_t, std::map<uint32_t, bool>> watched; // component -> its partners -> reported as up
-    std::map<uint8_t, std::optional<uint32_t>> answers;   // by type of order
+    std::map<uint8_t, std::optional<uint32_t>> answers;   // by type of order; none yet
     std::vector<HAF_OVLOAD_SUBS> overload;
 } agent;
 
@@ -402,7 +402,11 @@ void FinishHaSwitch()
     ++agent.life;
     SetRole(role);
     TellState();
+    const auto prompt = agent.answers.find(PLT_HA_PROMPT_PRIMARY);
+    const bool isNeeded = role == Standby && !agent.other.component && prompt != agent.answers.end() && !prompt->second;
     RenewComponent();
+    if (isNeeded) // the active board has died, and the component's last life has not heard the order
+        PLT_PostHa(PLT_HA_PROMPT_PRIMARY, nullptr, 0);
 }
 
 void ForgetHa()
@@ -552,7 +556,7 @@ void HAF_DeleteOvLoadSubsHandle(void *pvHandle)
 
 void PLT_PostHa(uint8_t ucType, const void *pvData, uint32_t uiLen)
 {
-    agent.answers.erase(ucType);
+    agent.answers[ucType] = std::nullopt;
     if (uint32_t component = HostedComponent(); component && (pvData || !uiLen))
         Post(component, ucType, pvData, uiLen);
 }

@@ -97,6 +97,27 @@ TEST_P(HinderedUpgrade, CostsNoLaterCommit)
 INSTANTIATE_TEST_SUITE_P(Files, HinderedUpgrade,
                          testing::Values("/qebv8/os/run/data/box/running.dat", "/board.ini.cpnew"));
 
+// The standby goes on with the old version, and serves before the upgrade is over for it.
+TEST_F(NewVersion, TakesNoCommitFromTheBoardThatGoesOnWithoutIt)
+{
+    Fill();
+    SwitchOver();
+    other.Type("upgrade");
+    StepUntil([] { return RPM_IsOnIssuStat(); });
+    other.Stop(SIGKILL);
+    const auto serves = [&] { return Local() && IsActive() && Local()->CompState == CFG_COMP_STATE_DATA_READY; };
+    for (uint32_t passed = 0; passed < MINUTE_MS && !Run(serves, 0); passed += 100)
+        PLT_Advance(100);
+    ASSERT_EQ(Commit("port port3 mtu 2000"), 0u);
+    EXPECT_TRUE(RPM_IsOnIssuStat()) << "it is over already";
+    const std::string later = Running();
+    for (const std::string &disk : DisksOfDifferentStarts(folder, [&] { Pass(20000); })) {
+        SCOPED_TRACE(disk);
+        StartOnDisk(disk);
+        EXPECT_EQ(Running(), later);
+    }
+}
+
 TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)
 {
     Fill();

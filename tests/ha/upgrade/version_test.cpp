@@ -327,6 +327,28 @@ TEST_F(Version, OneWhoseStandbyHangsIsGivenUpAndDisturbsNobodyLater)
     ExpectInService("port port4 mtu 2000");
 }
 
+// It obeys when it goes on, and takes the old version, of which the active board has no copy for it any more.
+TEST_F(Version, AnAbortBesideAStandbyThatHangsEndsWhenThatGoesOn)
+{
+    const std::vector<std::string> files = Product();
+    Fill();
+    SwitchOver();
+    ASSERT_EQ(AskOther("upgrade " + files[0] + " " + files[1]), "");
+    board::Task<uint32_t> order = Begin(UpgradeOrder::ABORT);
+    StepUntil([&] { return Local()->uiIssuState == CFG_ISSU_UPGRADING; });
+    other.Silence(true);
+    EXPECT_TRUE(PassBesideSilence(9 * MINUTE_MS, [&] { return order.Done(); }));
+    other.Silence(false);
+    EXPECT_EQ(order.Value(), 0u);
+    ASSERT_TRUE(Run([&] { return !IsActive(); }, MINUTE_MS));
+    Pass(MINUTE_MS);
+    EXPECT_EQ(AskOther("port port3 mtu 2000\ncommit"), "");
+    EXPECT_TRUE(Alike());
+    TakeOver();
+    EXPECT_FALSE(IsNew());
+    ExpectInService("port port4 mtu 2000");
+}
+
 // The standby finds that out, and has nobody then who could tell.
 TEST_F(Version, OneThatNoComponentCanBeginWithIsGivenUpAtOnce)
 {
