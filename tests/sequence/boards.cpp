@@ -15,6 +15,7 @@ namespace
 
 const std::set<std::string> EXTENSIONS{".cfg", ".zip", ".dat", ".db"};
 const std::string OTHER = ".other";         // the second board's folder
+constexpr uint32_t LITTLE_KB = 20;          // enough for a text, and for no database
 const std::string FOREIGN = "port foreign"; // in a file that somebody has written elsewhere
 
 Text LinesOf(uint32_t vs, const Text &all)
@@ -366,12 +367,12 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     const auto files = SavedFiles();
     written.clear(), isOtherDisk = isOtherRed = false;
     board.ran = red.ran = {};
-    const bool hasNoRoom = isFull;
-    if (hasNoRoom)
-        PLT_SetDiskFree(0);
+    if (room != Room::PLENTY)
+        PLT_SetDiskFree(room == Room::NONE ? 0 : LITTLE_KB);
+    const bool isTight = room != Room::PLENTY;
     step(*this);
-    if (hasNoRoom) {
-        isFull = false;
+    if (isTight) {
+        room = Room::PLENTY;
         Settle(1000);
         PLT_SetDiskFree(UINT32_MAX);
         Settle(2 * MINUTE_MS); // a standby gets what it has missed

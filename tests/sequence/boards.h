@@ -36,8 +36,7 @@ public:
     // Behind the edit, and before the commit, something else may begin.
     void Commit(System &system, const std::string &line, bool oneStage = false,
                 const std::function<void()> &begin = nullptr);
-    static constexpr uint32_t LITTLE_KB = 16;                // a point or a note finds room, and no database
-    void CommitOnFullDisk(uint32_t freeKb);                  // which has room again soon
+    void CommitOnFullDisk();                                 // which has room again soon
     void WorkBesideSilence(bool isCommit, uint32_t minutes); // of all partners
     void Delete(const std::string &line)                     // if it is there
     {
@@ -68,7 +67,6 @@ public:
     // ---- What happens to the boards
     void Pass(uint32_t minutes); // a board that saves by itself has done so
     void StartAnew(bool cut);    // this one alone
-    void StartOnFullDisk();      // the same with little room, and then with plenty
     // This one alone, as the operator has asked for: with the management network only, for this start or for good; or
     // with nothing, and the startup file and all plain databases are gone.
     void StartAs(CFG_DCN_MODE mode);
@@ -83,8 +81,9 @@ public:
     void LoseStandby();
     void ReturnStandby();
     void ChangeRoles();
-    void FillDisk();      // likewise, and this one's disk is full during the next step
-    void LoseActive();    // behind a change of roles: this one goes on alone
+    void FillDisk();                                // likewise, and this one's disk is full during the next step
+    void LeaveLittleRoom() { room = Room::LITTLE; } // small writes still succeed during the next step
+    void LoseActive();                              // behind a change of roles: this one goes on alone
     void ReplaceActive(); // this one dies, the other one takes over, and this one comes back as its standby
 
     // Takes a step, and asks whether anything has changed that it does not change.
@@ -175,7 +174,9 @@ private:
 
     static const std::string RED_IS, RUNS, BLUE_RUNS;
     bool isBeginning = false; // the step has begun a fill, and what follows does not wait for its end
-    bool isFull = false;      // the disk is, during the next step
+    enum class Room : uint8_t { PLENTY, LITTLE, NONE } room = Room::PLENTY; // on this disk, during the next step
+    // Whoever is refused then must find all as it was, and whoever is not has what he asked for.
+    bool MayBeRefused() const { return room == Room::LITTLE; }
     bool hasStandby = false;
     bool isProtected = false;                 // what is committed ends with the next start, which brings the rest back
     std::set<std::string> savedAlone;         // files that only one board has

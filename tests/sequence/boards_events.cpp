@@ -35,7 +35,7 @@ void Boards::Pass(uint32_t minutes)
     const bool isSaved = std::ranges::count(board.files[board.next], WithoutBlue(board.running), WithoutBlue);
     // Beside a text that somebody has chosen there is a database then, which the next start tells.
     const bool isToSave = minutes > INTERVAL_MINUTES && board.running.contains(SAVES_ITSELF) && !trial &&
-                          !isProtected && !isFull && MayWrite(board) && !isSaved;
+                          !isProtected && room == Room::PLENTY && MayWrite(board) && !isSaved;
     const auto before = SavedFiles();
     PLT_Advance(minutes * MINUTE_MS);
     if (isToSave) {
@@ -56,23 +56,15 @@ void Boards::StartAnew(bool cut)
     trial.reset();
     hasStandby = false;
     other.Stop(SIGKILL);
-    if (cut)
-        SwitchOff();
-    else
-        ShutDown();
+    cut ? SwitchOff() : ShutDown();
     Start();
+    if (room == Room::LITTLE) { // what this start can't read waits for the next one
+        Settle(2 * MINUTE_MS);
+        PLT_SetDiskFree(UINT32_MAX);
+        cut ? SwitchOff() : ShutDown();
+        Start();
+    }
     CheckStart();
-}
-
-void Boards::StartOnFullDisk()
-{
-    trial.reset();
-    other.Stop(SIGKILL);
-    PLT_SetDiskFree(LITTLE_KB);
-    SwitchOff();
-    Start();
-    PLT_SetDiskFree(UINT32_MAX);
-    StartAnew(true);
 }
 
 void Boards::StartAs(CFG_DCN_MODE mode)
@@ -235,7 +227,7 @@ void Boards::ChangeRoles()
 void Boards::FillDisk()
 {
     ChangeRoles();
-    isFull = true;
+    room = Room::NONE;
 }
 
 void Boards::LoseActive()

@@ -33,7 +33,7 @@ void Boards::Commit(System &system, const std::string &line, bool oneStage, cons
         result = Ask(user.Session().Commit(), ENOUGH_MS).result;
     Say(line, result);
     user.End();
-    EXPECT_EQ(result != 0, trial != nullptr) << "only a trial keeps others from committing";
+    EXPECT_TRUE(result != 0 ? trial || MayBeRefused() : !trial) << "only a trial keeps others from committing";
     system.hasHistory |= !oneStage && With(system.running, line) != system.running;
     if (!result)
         Changed(system, With(system.running, line));
@@ -71,10 +71,10 @@ void Boards::WorkBesideSilence(bool isCommit, uint32_t minutes)
         HasSaved(board, file);
 }
 
-void Boards::CommitOnFullDisk(uint32_t freeKb)
+void Boards::CommitOnFullDisk()
 {
     const System boardBefore = board, redBefore = red;
-    PLT_SetDiskFree(freeKb);
+    PLT_SetDiskFree(0);
     Commit(board);
     PLT_SetDiskFree(UINT32_MAX);
     board.hasHistory = boardBefore.hasHistory; // there was no room for a checkpoint
@@ -90,7 +90,7 @@ void Boards::Save(System &system, const std::string &file)
     const uint32_t result = Ask(BoardPair::Save(user.Session(), file), ENOUGH_MS).result;
     Say("save " + file, result);
     user.End();
-    EXPECT_EQ(result, 0u);
+    EXPECT_TRUE(!result || MayBeRefused());
     if (!result)
         HasSaved(system, file);
 }
@@ -151,10 +151,11 @@ void Boards::Choose(System &system, const std::string &file)
     if (const auto there = onOtherDisk.find(file); !IsActive() && there != onOtherDisk.end())
         board.files.insert(*there);
     const bool isThere = !file.empty() && system.files.contains(file);
-    EXPECT_EQ(result == 0 || result == DEP_HMAC_NONE, isThere);
+    const bool isDone = result == 0 || result == DEP_HMAC_NONE;
+    EXPECT_TRUE(isDone == isThere || (isThere && MayBeRefused()));
     if (result == DEP_HMAC_NONE)
         written.insert(file); // it gets one now
-    if (isThere)
+    if (isDone)
         Chosen(system, file);
 }
 
@@ -165,7 +166,7 @@ void Boards::ChooseNothing()
     const uint32_t result = Ask(user.Session().Act(CFG_ACTION_RESET_STARTUP, flags, 2), ENOUGH_MS).result;
     Say("choose nothing", result);
     user.End();
-    EXPECT_EQ(result != 0, board.next.empty());
+    EXPECT_TRUE((result != 0) == board.next.empty() || MayBeRefused());
     if (!result)
         Chosen(board, "");
 }
@@ -176,7 +177,7 @@ void Boards::RollBack(System &system)
     const uint32_t result = Ask(user.Session().Rollback({.commits = 1}), ENOUGH_MS).result;
     Say("rollback", result);
     user.End();
-    EXPECT_EQ(result != 0, trial || !system.hasHistory);
+    EXPECT_TRUE((result != 0) == (trial || !system.hasHistory) || MayBeRefused());
     const bool hadRed = HasRed();
     Look();
     EXPECT_TRUE(!IsActive() || !DoesRedRun() || ComesToRun(RED));
@@ -353,7 +354,12 @@ void Boards::Try()
     EXPECT_EQ(trial->Edit(line), 0u);
     const uint32_t result = Ask(trial->Session().Commit({.kind = 3, .trialSeconds = 3600}), ENOUGH_MS).result;
     Say("trial of " + line, result);
-    EXPECT_EQ(result, 0u);
+    EXPECT_TRUE(!result || MayBeRefused());
+    if (result) {
+        trial->End();
+        trial.reset();
+        return;
+    }
     board.hasHistory = true;
     beforeTrial = board.running;
     board.running = With(board.running, line);
@@ -361,6 +367,8 @@ void Boards::Try()
 
 void Boards::EndTrial(bool confirms)
 {
+    if (!trial) // there was no room for it
+        return;
     if (confirms) { // as a station does that sends all its settings each time
         EXPECT_EQ(trial->Edit(tried), 0u);
     }

@@ -16,8 +16,7 @@ const Step ONE_BOARD[] = {
      }},
     {"commit:same", [](Boards &b) { b.CommitAgain(b.board); }},
     {"edit", [](Boards &b) { b.EditInOneStage(b.board); }},
-    {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(0); }},
-    {"commit:little-room", [](Boards &b) { b.CommitOnFullDisk(Boards::LITTLE_KB); }},
+    {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(); }},
     {"commit:silence", [](Boards &b) { b.WorkBesideSilence(true, 2); }},
     {"commit:long-silence", [](Boards &b) { b.WorkBesideSilence(true, 100); }},
     {"save:silence", [](Boards &b) { b.WorkBesideSilence(false, 2); }},
@@ -61,11 +60,11 @@ const Step ONE_BOARD[] = {
     {"translate", [](Boards &b) { b.TranslateNext(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
-    {"start:little-room", [](Boards &b) { b.StartOnFullDisk(); }},
     {"start:protected", [](Boards &b) { b.StartAs(CFG_DCN_PROTECT); }},
     {"start:network", [](Boards &b) { b.StartAs(CFG_DCN_DELETE); }},
     {"start:empty", [](Boards &b) { b.StartAs(CFG_DCN_NULL); }},
     {"upgrade", [](Boards &b) { b.Upgrade(); }},
+    {"little-room", [](Boards &b) { b.LeaveLittleRoom(); }},
     {"minutes", [](Boards &b) { b.Pass(12); }},
     {"hours", [](Boards &b) { b.Pass(120); }},
 };
@@ -125,11 +124,6 @@ bool HasOrderlyTrials(const Sequence &sequence)
     return true;
 }
 
-bool IsCommitOnFullDisk(const std::string &name)
-{
-    return name == "commit:full-disk" || name == "commit:little-room";
-}
-
 // It ends with the next start, and nothing is saved before that.
 bool IsProtected(const Sequence &sequence)
 {
@@ -141,9 +135,19 @@ bool IsProtected(const Sequence &sequence)
 // A commit on a full disk is saved a minute later. A start before that may lose it, and a choice may count again then.
 bool IsChoiceOpen(const Sequence &sequence)
 {
-    const auto full = std::ranges::find_if(sequence, IsCommitOnFullDisk);
+    const auto full = std::ranges::find(sequence, "commit:full-disk");
     return full != sequence.end() && full + 1 != sequence.end() && IsStart(full[1]) &&
            std::any_of(sequence.begin(), full, [](const std::string &name) { return name.starts_with("choose:"); });
+}
+
+// What users ask of a disk with little room. The rest would tell the same, or can't be asked for piece by piece.
+bool IsForLittleRoom(const std::string &name)
+{
+    const std::set<std::string> steps{"commit", "commits",      "edit",         "delete",   "rollback",
+                                      "save",   "save:new.cfg", "save:new.dat", "trial",    "confirm",
+                                      "abort",  "red.commit",   "red.rollback", "red.save", "red.choose",
+                                      "cut",    "restart",      "minutes",      "hours"};
+    return steps.contains(name) || name.starts_with("choose:");
 }
 
 // The board has started from a file without red. What red has saved waits for a choice that brings it back.
@@ -153,6 +157,8 @@ bool MakesSense(const Sequence &sequence)
 {
     const std::string &last = sequence.back(), behind = Find(last).behind;
     if (IsProtected({sequence.begin(), sequence.end() - 1}) && last != "commit" && last != "edit" && !IsStart(last))
+        return false;
+    if (sequence.size() > 2 && *(sequence.end() - 2) == "little-room" && !IsForLittleRoom(last))
         return false;
     return last != *(sequence.end() - 2) && !(sequence.front() == "new" && last.starts_with("red.")) &&
            HasOrderlyTrials(sequence) && !IsChoiceOpen(sequence) &&
@@ -175,8 +181,8 @@ bool MakesSenseForTwo(const Sequence &sequence)
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
-            (place == STANDBY && (IsCommitOnFullDisk(name) || name == "save+commit" || name == "save:all+red.commit" ||
-                                  name == "translate" || name.ends_with("silence"))))
+            (place == STANDBY && (name == "commit:full-disk" || name == "little-room" || name == "save+commit" ||
+                                  name == "save:all+red.commit" || name == "translate" || name.ends_with("silence"))))
             return false;
         // A standby that is not filled does not take over, nor is it upgraded. A translation and the abort of a trial
         // have to be asked for again behind that.
@@ -241,6 +247,7 @@ World OneBoardWorld()
         "zip choose:mistyped.cfg start:network upgrade",
         "cfg choose:old.cfg start:network choose:old.cfg upgrade",
         "saving edit upgrade start:network hours",
+        "dat choose:old.dat restart commit little-room restart",
     };
     return world;
 }
