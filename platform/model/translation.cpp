@@ -123,6 +123,8 @@ public:
 
     uint32_t Run()
     {
+        if (uint32_t code = CheckSystems())
+            return code;
         for (const MIM_CLASS_INFO &info : Model()->Classes())
             if (IsSaved(&info))
                 if (uint32_t code = TakeOut(info))
@@ -136,6 +138,29 @@ public:
     }
 
 private:
+    // With more virtual systems than its greatest number the other version would let nobody in.
+    uint32_t CheckSystems() const
+    {
+        constexpr uint32_t VALUES = 0x08140503, ITEM = 1, VALUE = 2, GREATEST_NUMBER = 0x08148002;
+        std::vector<NewRow> values;
+        const MIM_CLASS_INFO *info = m_other.Find(VALUES);
+        if (uint32_t code = info ? ReadRows(m_otherBase, *info, values) : PLT_OK)
+            return code;
+        CMF_VS_REC *systems = nullptr;
+        uint32_t number = 0;
+        if (uint32_t code = CMF_GetVrListFromDB(NONE, m_db, &number, &systems))
+            return code;
+        QEB_Free_F(systems, __FILE__, __LINE__);
+        const auto isExceeded = [&](const NewRow &row) {
+            const Row view = row.View();
+            return view.Number(*FieldOf(*info, ITEM)) == GREATEST_NUMBER &&
+                   view.Number(*FieldOf(*info, VALUE)) < number;
+        };
+        return std::ranges::any_of(values, isExceeded)
+                   ? Report(PLT_ERR_DOES_NOT_FIT, "there are more virtual systems than the model has place for")
+                   : PLT_OK;
+    }
+
     struct Class {
         std::vector<NewRow> rows, added;
         std::set<std::string> oldDefaults;    // their keys

@@ -6,6 +6,7 @@
 #include "board/host/holdings.h"
 #include "board/partner/upgrade_service.h"
 #include "session/session.h"
+#include "tests/fixture/model.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/reset.h"
@@ -74,8 +75,7 @@ TEST_P(UpgradedPair, KeepsThemAndAllThatTheyHaveCommitted)
     ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
     ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
     const std::string before = Running();
-    std::vector<std::string> product = models;
-    product.push_back(std::filesystem::path(models.front()).replace_filename("second_version.model"));
+    const std::vector<std::string> product = NextProduct(models);
     const bool isAlone = GetParam();
     if (!isAlone)
         Fill();
@@ -96,6 +96,14 @@ TEST_P(UpgradedPair, KeepsThemAndAllThatTheyHaveCommitted)
 }
 
 INSTANTIATE_TEST_SUITE_P(AloneOrNot, UpgradedPair, testing::Bool());
+
+// With more of them than the model allows, nobody else would find a place for a session.
+TEST_F(VirtualPair, NoUpgradeTakesTheirPlacesAway)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    EXPECT_EQ(Ask(OrderUpgrade(Agent(), board::UpgradeOrder::START, NextProduct()), MINUTE_MS).result,
+              CFG_ERR_MIM_INVALIDATA);
+}
 
 TEST_F(VirtualPair, TheStandbyFollowsStopResumeAndDelete)
 {
