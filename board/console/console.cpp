@@ -10,6 +10,7 @@
 #include "board/console/consoles.h"
 #include "board/console/reason.h"
 #include "board/host/holdings.h"
+#include "board/host/software.h"
 #include "board/language/configuration_file.h"
 #include "board/language/objection.h"
 #include "board/language/word.h"
@@ -107,7 +108,7 @@ std::span<const Console::Command> Console::Commands()
         {"rollback", "rollback file FILE", "goes back to a saved configuration", &Console::Rollback, true},
         {"delete", "delete label NAME", "takes a label away", &Console::Delete, true},
         {"delete", "delete checkpoints N", "deletes the oldest ones", &Console::Delete, true},
-        {"upgrade", "upgrade [MODEL...]", "starts the standby with the product in these files, and lets it take over",
+        {"upgrade", "upgrade MODEL...", "starts the standby with the product in these files, and lets it take over",
          &Console::Upgrade, false},
         {"upgrade", "upgrade confirm|abort", "ends the upgrade, or turns it back", &Console::Upgrade, false},
     };
@@ -740,6 +741,8 @@ Task<uint32_t> Console::Startup(std::string text)
 
 Task<uint32_t> Console::Upgrade(std::string words)
 {
+    if (words.empty())
+        co_return Misused("upgrade");
     const UpgradeOrder order = words == "abort"     ? UpgradeOrder::ABORT
                                : words == "confirm" ? UpgradeOrder::CONFIRM
                                                     : UpgradeOrder::START;
@@ -760,10 +763,21 @@ Task<uint32_t> Console::Upgrade(std::string words)
         Write("the model has mistakes; the log names them\n");
         co_return reply.result;
     }
-    if (!reply.result && wasActive && IsActive() && IsUpgrading(g_pstCfgThis))
-        Write(order == UpgradeOrder::START
-                  ? "there is no standby: \"upgrade abort\" ends the upgrade, and so does a new start\n"
-                  : "there is no standby: the upgrade ends when there is one, or with a new start\n");
+    const bool isAlone = wasActive && IsActive() && IsUpgrading(g_pstCfgThis);
+    if (const std::string chosen = OtherStartupFile();
+        order == UpgradeOrder::START && reply.result == CFG_ERR_INVLID_MIM_VER && chosen.ends_with(".db")) {
+        Print("the next start is to give %s, which another version cannot read: choose another file, or commit first\n",
+              chosen.c_str());
+        co_return reply.result;
+    }
+    if (order != UpgradeOrder::ABORT && isAlone && VersionAtRestart() == NEXT) {
+        Write("there is no standby: the next start brings the new version, and \"upgrade abort\" gives it up\n");
+        co_return reply.result;
+    }
+    if (order == UpgradeOrder::ABORT && isAlone)
+        Write(reply.result
+                  ? "the old version comes back as soon as that is mended:\n"
+                  : "there is no standby: the old version comes back when there is one, or with a new start\n");
     co_return co_await Show(reply);
 }
 

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "backup/execute.h"
+#include "board/partner/upgrade_service.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/backup_alarm.h"
 #include "file/configuration_file.h"
@@ -104,8 +105,10 @@ StartReport ReportOfStart(bool hasTakenOver)
         snprintf(number, sizeof number, "0x%08x", alarm.uiAlarmId);
         more += std::string("Alarm ") + number + ": " + WordsFor(ALARMS, alarm.uiAlarmId, "see the log") + ".\n";
     }
-    return {(hasTakenOver ? "Has taken over from the other board.\n" : "Started from " + source + ".\n") + more,
-            more.empty()};
+    return {
+        (hasTakenOver ? "Has taken over from the other board.\n" : "Started from " + source + ".\n" + NoteOnUpgrade()) +
+            more,
+        more.empty()};
 }
 
 bool IsActive()

@@ -41,6 +41,7 @@ constexpr uint32_t TICK_MS = 250, LOCK_MS = 10000, STEP_MS = 1200000, REFILL_MS 
 constexpr uint16_t BLOCK_PATHS = 1; // an order's models, or an errand's software folder; each ends with a zero
 
 bool endsLastStart = false;
+Version versionOfStart = NO_VERSION; // by which this start has decided an upgrade
 
 uint32_t ServiceOf(uint32_t board)
 {
@@ -198,6 +199,7 @@ public:
           ticker(*this, TICK_MS)
     {
         endsLastStart = RPM_IsOnIssuStat() && IsActive();
+        versionOfStart = endsLastStart && Runs(PREVIOUS) != Runs(NEXT) ? VersionAtRestart() : NO_VERSION;
         GoOn();
         PLT_CopyWatch([](void *self) { static_cast<UpgradeService *>(self)->OnCopyEnded(); }, this);
         HAF_Subscribe(Id(), PLT_SUBSCRIBE_STATUS, 1, &other);
@@ -703,6 +705,13 @@ Asker::Question OrderUpgrade(Asker &asker, UpgradeOrder order, const std::vector
 bool IsEndingUpgradeOfLastStart()
 {
     return endsLastStart;
+}
+
+const char *NoteOnUpgrade()
+{
+    return versionOfStart == NEXT       ? "The upgrade is done: the new version of the product runs.\n"
+           : versionOfStart == PREVIOUS ? "The upgrade is turned back: the old version of the product runs.\n"
+                                        : "";
 }
 
 } // namespace board

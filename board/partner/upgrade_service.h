@@ -4,7 +4,7 @@
 //   START     the configuration is saved and closed, and its database translated for the new version.
 //             The standby starts anew with that version, is filled, and becomes the active board;
 //             the other one follows. A board that is alone stops after the translation: its next
-//             start ends the upgrade.
+//             start brings the new version for good, whatever it follows on.
 //   CONFIRM   the configuration is open again, and saved by the new version.
 //   ABORT     the same way back, with the database from before. A board that is alone with the new
 //             version goes back at its next start.
@@ -31,5 +31,7 @@ Asker::Question OrderUpgrade(Asker &asker, UpgradeOrder order, const std::vector
 
 // The board was switched off in an upgrade. Until that is ended, a commit would not outlast a power cut.
 bool IsEndingUpgradeOfLastStart();
+// For who reads what this start has done: how it has ended an upgrade, if there was one.
+const char *NoteOnUpgrade();
 
 } // namespace board

@@ -14,6 +14,7 @@
 #include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/model.h"
 #include "tests/fixture/terminal.h"
 #include "tests/fixture/virtual_systems.h"
 
@@ -98,8 +99,10 @@ TEST_F(Console, ShowsNoSecretAndSavesUnderNoBadName)
 
 TEST_F(Console, SaysInWordsWhyItRefuses)
 {
-    constexpr struct {
-        const char *lines, *words;
+    const std::string upgrade = UpgradeTo(NextProduct());
+    const struct {
+        std::string lines;
+        const char *words;
     } CASES[] = {
         {"display history", "no commit is recorded yet"},
         {"prot port1", "no such command or class: prot"},
@@ -119,8 +122,10 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"autocheckpoint 0 hour 24", "autocheckpoint 0: hour must be a number from 0 to 23, not 24"},
         {"savecycle 0 day 0", "savecycle 0: day must be a number from 1 to 31, not 0"},
         {"saveserver 1 0 password ******", "give the real one"},
-        {"port port1 mtu 2001\ncommit trial 60\nupgrade", "a trial runs"},
-        {"port port1 mtu 2002\ncommit\nupgrade\nrollback last 1", "an upgrade is under way"},
+        {"port port1 mtu 2001\ncommit trial 60\n" + upgrade, "a trial runs"},
+        {"upgrade\nport port1", "usage: upgrade MODEL..."},
+        {"save old.db\nport new\ncommit\nstartup old.db\n" + upgrade, "the next start is to give old.db"},
+        {"port port1 mtu 2002\ncommit\n" + upgrade + "\nrollback last 1", "an upgrade is under way"},
     };
     for (const auto &[lines, words] : CASES)
         EXPECT_THAT(RunProgram(folder, lines), testing::AllOf(HasSubstr(words), Not(HasSubstr("0x")))) << lines;

@@ -1,5 +1,6 @@
 // One of two boards dies at any step of an upgrade to another version.
 #include "tests/fixture/disk.h"
+#include "tests/fixture/model.h"
 #include "tests/ha/upgrade/upgrading.h"
 #include "tests/power/cut.h"
 #include "tests/power/held_back.h"
@@ -16,12 +17,7 @@ class NewVersion : public Upgrading
 {
 protected:
     static bool IsNew() { return board::ClassNamed("mirror"); }
-    uint32_t StartUpgrade()
-    {
-        std::vector<std::string> product = board::SampleProduct();
-        product.push_back(std::filesystem::path(product.front()).replace_filename("second_version.model"));
-        return Order(UpgradeOrder::START, product);
-    }
+    uint32_t StartUpgrade() { return Order(UpgradeOrder::START, NextProduct()); }
 };
 
 class BereftUpgrade : public NewVersion, public testing::WithParamInterface<Death>
@@ -102,7 +98,7 @@ TEST_F(NewVersion, TakesNoCommitFromTheBoardThatGoesOnWithoutIt)
 {
     Fill();
     SwitchOver();
-    other.Type("upgrade");
+    other.Type(UpgradeTo(NextProduct()));
     StepUntil([] { return RPM_IsOnIssuStat(); });
     other.Stop(SIGKILL);
     const auto serves = [&] { return Local() && IsActive() && Local()->CompState == CFG_COMP_STATE_DATA_READY; };

@@ -1,6 +1,7 @@
 // A board that is alone loses power at any step of an upgrade to another version.
 #include "board/partner/upgrade_service.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/model.h"
 #include "tests/fixture/starts.h"
 #include "tests/power/cut.h"
 
@@ -13,9 +14,7 @@ class BrokenUpgrade : public Starting<BoardScenario>, public testing::WithParamI
 protected:
     uint32_t Upgrade()
     {
-        std::vector<std::string> product = board::SampleProduct();
-        product.push_back(std::filesystem::path(product.front()).replace_filename("second_version.model"));
-        return Ask(board::OrderUpgrade(Agent(), board::UpgradeOrder::START, product), ENOUGH_MS).result;
+        return Ask(board::OrderUpgrade(Agent(), board::UpgradeOrder::START, NextProduct()), ENOUGH_MS).result;
     }
     static bool IsNew() { return board::ClassNamed("mirror"); }
 };

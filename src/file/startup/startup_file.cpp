@@ -19,6 +19,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "ha/partner.h"
+#include "ha/upgrade/upgrade.h"
 #include "platform/system/place.h"
 #include "vs/config_restore.h"
 #include "vs/reach.h"
@@ -345,7 +346,10 @@ uint32_t SetNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_NOT_EXIST, "%s has been deleted.", szPath);
         return CFG_ERR_FILE_NOT_EXIST;
     }
-    // A database of another version cannot be loaded, and has no text to start from instead.
+    // A database of another version cannot be loaded, and has no text to start from instead. Behind an upgrade that waits
+    // for the next start, that has another one.
+    if (!bSaved && CFG_IsDbFile(szName, pstLocal) && IsUpgrading(pstLocal))
+        return Fail(CFG_ERR_SYSTEM_ON_ISSU, "DbInUpgrade");
     if (CFG_IsDbFile(szName, pstLocal) &&
         CMF_VerifyMimVersion(nullptr, szPath, nullptr, pstLocal->ThisCid) == CFG_ERR_INVLID_MIM_VER)
         return Fail(CFG_ERR_INVLID_MIM_VER, "DbVersion");

@@ -8,6 +8,7 @@
 #include "session/lock/lock.h"
 #include "session/system_session.h"
 #include "tests/fixture/agent.h"
+#include "tests/fixture/model.h"
 #include "tests/ha/upgrade/upgrading.h"
 
 namespace
@@ -113,10 +114,8 @@ TEST_F(Upgrade, TurnsBack)
 // This board is being filled for the new version when it has to turn back.
 TEST_F(Upgrade, TurnsBackAtOnceWhenTheEcmHasDied)
 {
-    std::vector<std::string> product = board::SampleProduct();
-    product.push_back(std::filesystem::path(product.front()).replace_filename("second_version.model"));
     Fill();
-    ASSERT_EQ(Order(UpgradeOrder::START, product), 0u);
+    ASSERT_EQ(Order(UpgradeOrder::START, NextProduct()), 0u);
     board::Task<uint32_t> abort = Begin(UpgradeOrder::ABORT);
     StepUntil([&] { return Local() && Local()->CompState == CFG_COMP_STATE_ISSU_CONNECT_WAIT; });
     StepUntil([&] { return Local()->CompState != CFG_COMP_STATE_ISSU_CONNECT_WAIT; });
@@ -217,7 +216,7 @@ TEST_F(Upgrade, AStandbyWithThatOptionTakesNoDatabaseThatComesAllTheSame)
     Fill();
     SwitchOver();
     PLT_SysSet("rpm", "issu_option", "2");
-    EXPECT_EQ(AskOther("upgrade"), "");
+    EXPECT_EQ(AskOther(UpgradeTo(NextProduct())), "");
     EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "Restore no translate file"), 1u);
     ASSERT_EQ(Order(UpgradeOrder::CONFIRM), 0u);
     ExpectAll();

@@ -277,6 +277,7 @@ TEST_F(Version, TakesNoDatabaseOfTheOldOneForItsStart)
     EXPECT_EQ(Order(UpgradeOrder::START, Product()), CFG_ERR_INVLID_MIM_VER);
     ASSERT_EQ(choose("old.dat"), 0u);
     ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    EXPECT_EQ(choose("old.db"), CFG_ERR_SYSTEM_ON_ISSU);
     Restart();
     ExpectNew();
     EXPECT_THAT(Running(), Not(HasSubstr("port later"))) << "that was not chosen";
