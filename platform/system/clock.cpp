@@ -1,6 +1,6 @@
-// Two clocks, and everything that tells time reads one of them: milliseconds since the
-// process started, and the date, which is a start value plus those milliseconds. So the date
-// never jumps, and a test that moves the one moves the other.
+// Two clocks, and everything that tells time reads one of them: milliseconds since the process started,
+// and the machine's date, which somebody may set at any time. Once a test has moved the clock, the date is a
+// start value plus those milliseconds, so that the two move together.
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -24,14 +24,22 @@ uint64_t MachineUptime()
     return duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
+uint64_t MachineDate()
+{
+    return duration_cast<milliseconds>(std::chrono::system_clock::now().time_since_epoch()).count();
+}
+
 struct Clock {
     std::mutex mutex;
     bool bManual = false;
     uint64_t ullMachineAt = MachineUptime(); // reading of the machine's counter ...
     uint64_t ullNow = 0;                     // ... when the clock showed this
-    uint64_t ullWallStart = duration_cast<milliseconds>(std::chrono::system_clock::now().time_since_epoch()).count();
+    const uint64_t ullStart = MachineDate();
+    uint64_t ullWallStart = ullStart; // the date when the clock showed 0, as tests want it
+    bool bOfTest = false;             // a test has moved it
 
     uint64_t Now() const { return bManual ? ullNow : ullNow + (MachineUptime() - ullMachineAt); }
+    uint64_t Date() const { return bOfTest ? ullWallStart + Now() : MachineDate(); }
     void Set(uint64_t ullMs)
     {
         ullNow = ullMs;
@@ -176,7 +184,7 @@ uint64_t PLT_NowMs(void)
 uint64_t PLT_WallMs(void)
 {
     std::lock_guard guard(TheClock().mutex);
-    return TheClock().ullWallStart + TheClock().Now();
+    return TheClock().Date();
 }
 
 void PLT_ClockManual(bool bOn)
@@ -184,6 +192,7 @@ void PLT_ClockManual(bool bOn)
     Clock &clock = TheClock();
     std::lock_guard guard(clock.mutex);
     clock.Set(clock.Now());
+    clock.bOfTest |= bOn;
     clock.bManual = bOn;
 }
 
@@ -192,6 +201,7 @@ void PLT_ClockMove(uint64_t ullMs)
     Clock &clock = TheClock();
     std::lock_guard guard(clock.mutex);
     clock.Set(clock.Now() + ullMs);
+    clock.bOfTest = true;
 }
 
 void PLT_SetWallClock(const QEB_SYSTIME *pstTime)
@@ -204,6 +214,7 @@ void PLT_SetWallClock(const QEB_SYSTIME *pstTime)
     Clock &clock = TheClock();
     std::lock_guard guard(clock.mutex);
     clock.ullWallStart = static_cast<uint64_t>(llMs) - clock.Now(); // may wrap; the sum is right again
+    clock.bOfTest = true;
 }
 
 uint32_t QEB_SystimeGet(QEB_SYSTIME *pstTime)
@@ -266,7 +277,8 @@ uint32_t QEB_DstNameGet(char *szName, uint32_t uiSize)
 }
 uint64_t KEL_MillSecNow(void)
 {
-    return PLT_WallMs();
+    std::lock_guard guard(TheClock().mutex);
+    return TheClock().ullStart + TheClock().Now();
 }
 
 uint32_t KEL_SystimeMsSince1970(const QEB_SYSTIME *pstTime, uint64_t *pullMs)
@@ -297,9 +309,9 @@ void CMF_TimeStampSet(CMF_TIME_STAMP *pstStamp)
 {
     if (!pstStamp)
         return;
-    uint64_t ullMs = PLT_WallMs();
+    const uint64_t ullMs = KEL_MillSecNow();
     *pstStamp = {.uiSet = 1,
-                 .stTime = Local(ullMs),
+                 .stTime = Local(PLT_WallMs()),
                  .uiMsHigh = static_cast<uint32_t>(ullMs >> 32),
                  .uiMsLow = static_cast<uint32_t>(ullMs)};
 }

@@ -1,9 +1,9 @@
 // The clock of the whole board.
 //
-// PLT_NowMs measures: it starts with the process and never goes back. PLT_WallMs tells the date:
-// a start value plus PLT_NowMs, so it never jumps either. Everything that waits, counts or stamps
-// reads one of the two; nothing looks at the machine's clock. In a test both stand still and
-// move only when the test moves them.
+// PLT_NowMs measures: it starts with the process and never jumps. PLT_WallMs tells the machine's
+// date, which may be set at any time, forwards or back. Who waits or counts reads the first one, and
+// who tells a date the second; nothing else looks at the machine's clock. In a test both stand still
+// and move only when the test moves them.
 #pragma once
 #include <cstdint>
 
@@ -27,7 +27,7 @@ static_assert(sizeof(CMF_DATETIME) == 8);
 struct CMF_TIME_STAMP {
     uint32_t uiSet; // 0: never
     QEB_SYSTIME stTime;
-    uint32_t uiMsHigh, uiMsLow; // the same moment as PLT_WallMs
+    uint32_t uiMsHigh, uiMsLow; // by KEL_MillSecNow: of two, the later one is greater
 };
 static_assert(sizeof(CMF_TIME_STAMP) == 24);
 
@@ -84,7 +84,7 @@ void CMF_TimeStampSet(CMF_TIME_STAMP *pstStamp);
 // Negative, 0, positive as A is before, at, after B. One that was never set is the earliest.
 int32_t CMF_TimeStampCompare(const CMF_TIME_STAMP *pstA, const CMF_TIME_STAMP *pstB);
 
-uint64_t KEL_MillSecNow(void);                                       // PLT_WallMs
+uint64_t KEL_MillSecNow(void);                                       // to measure with; 0 is long ago
 uint64_t CMF_CountSpendTime(uint64_t ullStartMs, uint64_t ullEndMs); // 0 when the end is earlier
 // Time since the board started: whole seconds and the rest in milliseconds. The rest may be null.
 uint32_t QEB_GetUptimeSec(uint32_t *puiSec, uint32_t *puiMs);

@@ -85,5 +85,5 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
 
 uint64_t CFG_SystimeSince1970(void)
 {
-    return PLT_WallMs() / CFG_SECOND_MS;
+    return KEL_MillSecNow() / CFG_SECOND_MS;
 }

@@ -9,6 +9,6 @@ CFG_TIMEOUT_FN CFG_DelCrapCkpTimeout;
 uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb,
                                 CFG_LOCAL_DATA *pstLocal);
-uint64_t CFG_SystimeSince1970(void); // seconds
+uint64_t CFG_SystimeSince1970(void); // seconds, to measure with
 
 } // extern "C"

@@ -97,7 +97,7 @@ void StampCreation(CFG_SESSION_CB &stSession)
     QEB_SYSTIME stNow{};
     QEB_GMT_SystimeGet(&stNow);
     stSession.stCreatTime = {stNow.usYear, stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond, 0};
-    stSession.uiCreateSeconds = static_cast<uint32_t>(PLT_WallMs() / 1000);
+    stSession.uiCreateSeconds = static_cast<uint32_t>(KEL_MillSecNow() / 1000);
 }
 
 // What the limits of a virtual system's sessions are compared with: the sessions that exist

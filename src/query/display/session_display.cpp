@@ -190,7 +190,7 @@ uint32_t CFG_CreateSsnQueryData(const CFG_SESSION_CB *pstSession, uint32_t uiSes
     Block<CFG_SSN_DISP_REC> rows(NewBlock<CFG_SSN_DISP_REC>(pstLocal, std::max(uiSessionNum, 1u)));
     if (!rows)
         return Fail(CFG_ERR_MALLOC_FAILED, "pstDynData");
-    const auto uiNow = static_cast<uint32_t>(PLT_WallMs() / 1000); // as sessions note their creation
+    const auto uiNow = static_cast<uint32_t>(KEL_MillSecNow() / 1000); // as sessions note their creation
     for (uint32_t n = 0; n < uiSessionNum; ++n) {
         if (!CFG_IsSessionNeedQuery(&pstSession[n], pstLocal))
             continue;

@@ -1,8 +1,23 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <ctime>
 #include <string>
 
 #include "platform/system/system.h"
+
+// The machine's date, as somebody sets it.
+static std::atomic<time_t> g_iSetBySeconds;
+
+extern "C" int clock_gettime(clockid_t which, timespec *pstNow) noexcept
+{
+    static const auto pfnReal = reinterpret_cast<int (*)(clockid_t, timespec *)>(dlsym(RTLD_NEXT, "clock_gettime"));
+    const int iRet = pfnReal(which, pstNow);
+    if (which == CLOCK_REALTIME)
+        pstNow->tv_sec += g_iSetBySeconds;
+    return iRet;
+}
 
 namespace
 {
@@ -73,6 +88,26 @@ TEST(Memory, ModuleSixIsTheComponentsOwnHandle)
     EXPECT_NE(CMF_MemHandleTableGet(&stTbl, 1), CMF_MemHandleTableGet(&stTbl, 2));
     EXPECT_EQ(CMF_MemHandleTableGet(&stTbl, 7), nullptr);
     EXPECT_EQ(CMF_MemHandleTableInit(&stTbl, 8, 1), 0x00800211u);
+}
+
+// Before any other test moves the clock, which is the tests' own from then on.
+TEST(Time, TheDateFollowsTheMachineAndWaitsDoNot)
+{
+    constexpr time_t HOUR = 3600;
+    constexpr uint64_t HOUR_MS = HOUR * 1000, SOON_MS = HOUR_MS / 2;
+    for (const time_t iSet : {3 * HOUR, -3 * HOUR}) {
+        const uint64_t ullDate = PLT_WallMs(), ullNow = PLT_NowMs(), ullStamp = KEL_MillSecNow();
+        CMF_TIME_STAMP stBefore, stAfter;
+        CMF_TimeStampSet(&stBefore);
+        g_iSetBySeconds = iSet;
+        CMF_TimeStampSet(&stAfter);
+        EXPECT_NEAR(PLT_WallMs(), ullDate + static_cast<uint64_t>(iSet * 1000), SOON_MS);
+        EXPECT_LT(PLT_NowMs() - ullNow, SOON_MS);
+        EXPECT_LT(KEL_MillSecNow() - ullStamp, SOON_MS);
+        EXPECT_GE(CMF_TimeStampCompare(&stAfter, &stBefore), 0);
+        EXPECT_NE(stAfter.stTime.ucHour, stBefore.stTime.ucHour);
+        g_iSetBySeconds = 0;
+    }
 }
 
 struct ManualClock : testing::Test {
