@@ -59,7 +59,7 @@ constexpr uint32_t QUERIES[] = {
     // Files
     CFG_CLASS_CFG_FILES, CFG_CLASS_FILE_EXTRA_INFO, CFG_CLASS_SAVE_TIME, CFG_CLASS_SAVE_TIME_RAW, CFG_CLASS_RUN_TICKS,
     CFG_CLASS_STARTUP_MODE, CFG_CLASS_INI_VALUE, CFG_CLASS_INI_SECTION, CFG_CLASS_QVCM_GLOBAL, CFG_CLASS_QVCM_OPT,
-    CFG_CLASS_QVCM_RESULT, CFG_CLASS_BAKRCOV_STATE,
+    CFG_CLASS_QVCM_RESULT, CFG_ACTION_TRANSFILE, CFG_CLASS_AUTOBAK_FILE, CFG_CLASS_BAKRCOV_STATE,
     // Configuration and checkpoints
     CFG_CLASS_BUILDRUN_QUERY, CFG_CLASS_CFG_DIFF, CFG_CLASS_CKP_LIST, CFG_CLASS_CHG_INFO_TIME, CFG_CLASS_FLOW_ID,
     CFG_CLASS_FLOW_ID_MIB, CFG_CLASS_ROLLBACK_RESULT, CFG_CLASS_CLEARIF_RESULT, CFG_CLASS_INIT_ALL_RESULT,
@@ -68,11 +68,13 @@ constexpr uint32_t QUERIES[] = {
     CFG_CLASS_SESSION, CFG_CLASS_CONFLICT, CFG_CLASS_LOCK_STATE, CFG_CLASS_LOCK_EVT, CFG_CLASS_STARTUP_LOCK,
     CFG_CLASS_USERNAME_LOCK_QRY};
 
-// By their views. Each object names its system.
-constexpr uint32_t SETTINGS[] = {
-    CFG_CLASS_AUTO_SAVE,           CFG_CLASS_AUTO_BACKUP_LOCAL, CFG_CLASS_AUTO_CHECKPOINT,   CFG_CLASS_BACKUP_SERVER,
-    CFG_CLASS_BACKUP_SERVER_CYCLE, CFG_CLASS_CFG_START,         CFG_CLASS_CHECKPOINT_SWITCH, CFG_CLASS_SYSNAME,
-    CFG_CLASS_USER_LOCK_CFG};
+// By their views, if they have one. Each object names its system.
+constexpr uint32_t PUBNUMBER = 0x08141819;
+constexpr uint32_t SETTINGS[] = {CFG_CLASS_AUTO_SAVE,           CFG_CLASS_AUTO_BACKUP_LOCAL,
+                                 CFG_CLASS_AUTO_CHECKPOINT,     CFG_CLASS_BACKUP_SERVER,
+                                 CFG_CLASS_BACKUP_SERVER_CYCLE, CFG_CLASS_CFG_START,
+                                 CFG_CLASS_CHECKPOINT_SWITCH,   CFG_CLASS_SYSNAME,
+                                 CFG_CLASS_USER_LOCK_CFG,       PUBNUMBER};
 
 // ---- What the component has others do for it. Each works on any virtual system and any file, for any user's name, so
 // no user gives these orders.
@@ -106,6 +108,6 @@ bool MayQuery(uint16_t usSessionId, uint32_t uiClassId, uint32_t uiVrID, CFG_LOC
 
 bool MayConfigure(uint16_t usSessionId, uint32_t uiClassId, CFG_LOCAL_DATA *pstLocal)
 {
-    return MayDo(usSessionId, model::IsOfProduct(uiClassId) ? uiClassId : PLT_ModelViewOf(uiClassId), SETTINGS,
-                 pstLocal);
+    const uint32_t uiView = PLT_ModelViewOf(uiClassId);
+    return MayDo(usSessionId, uiView ? uiView : uiClassId, SETTINGS, pstLocal);
 }

@@ -251,7 +251,7 @@ TEST_F(Bounds, NoEditChangesWhatOthersHave)
             }
     EXPECT_EQ(Configure(RED, {"autosave 3 cyclic 1", "autocheckpoint 3 hour 5", "ckpswitch 3 switch 1",
                               "cfgstart 3 idle 50", "sysname 3 name red", "savecycle 3 kind 1 day 1",
-                              "saveserver 0 3 address 192.0.2.1 user me password secret"}),
+                              "saveserver 0 3 address 192.0.2.1 user me password secret", "pubnumber 3 value 5"}),
               0u);
     EXPECT_EQ(Others(), before);
 }

@@ -166,6 +166,8 @@ uint32_t CFG_QueryAutobakFileInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS
         else if (condition.ucField == BACKUP_TIME)
             time = condition.Text();
     CFG_DEBUG("query autobackup file vrid%d time %s", uiVrID, time.c_str());
+    if (!MayReachVs(CMF_GetSessionID(pstReq), uiVrID, pstLocal))
+        return AnswerNothing(pstReq, CFG_INFO_NOT_ALLOWED, CFG_CLASS_AUTOBAK_FILE, pstLocal, ppstRsp);
     CFG_AUTOBAK_FILE_DISP_REC *pstRecs = nullptr;
     if (uint32_t uiRet = CFG_AutoBakLoc_GetFileFileInfo(uiVrID, time.c_str(), &pstRecs, &uiNum, pstLocal)) {
         Fail(uiRet, "GetFileInfo");
