@@ -134,6 +134,7 @@ void Consoles::Hear(const Agent::Notice &notice)
         text += "\n";
     if (!notice.text.empty())
         text += notice.text + "\n";
+    std::erase(text, '\r');
     if (text.empty())
         return;
     const auto own = std::ranges::find(consoles, notice.session, &Console::SessionId);

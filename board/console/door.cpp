@@ -4,6 +4,8 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "frame/shown_text.h"
+
 namespace board
 {
 
@@ -36,16 +38,19 @@ bool Door::MayEnter(uint32_t guest)
     return found != guests.end() && !std::exchange(found->second.hasEntered, true);
 }
 
-void Door::Say(uint32_t guest, Packet kind, std::string_view text)
+// What somebody has named gives no orders to another one's terminal.
+void Door::Say(uint32_t guest, Packet kind, std::string text)
 {
+    MakeShowable(text.data(), "\n\t");
     std::lock_guard guard(lock);
     const auto to = guests.find(guest);
     if (to == guests.end() || to->second.isOver)
         return;
+    std::string_view rest = text;
     do {
-        to->second.out.emplace_back(kind, text.substr(0, Link::LONGEST));
-        text.remove_prefix(std::min(text.size(), Link::LONGEST));
-    } while (!text.empty());
+        to->second.out.emplace_back(kind, rest.substr(0, Link::LONGEST));
+        rest.remove_prefix(std::min(rest.size(), Link::LONGEST));
+    } while (!rest.empty());
     to->second.isOver |= kind == Packet::LEAVE;
     Wake();
 }
@@ -69,7 +74,7 @@ void Door::Handle(const DMS_MSG &)
                 &consoles.Open(std::move(person), [this, guest = one.guest](Packet kind, std::string_view text) {
                     if (kind == Packet::LEAVE)
                         inside.erase(guest);
-                    Say(guest, kind, text);
+                    Say(guest, kind, std::string(text));
                 });
         } else if (!isInside) {
             Say(one.guest, Packet::LEAVE, ""); // gone again without a word, or no console of ours

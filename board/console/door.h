@@ -35,7 +35,7 @@ private:
     void Handle(const DMS_MSG &message) override;
     // Each may once. Of one who is sent off nobody would hear that he has gone.
     bool MayEnter(uint32_t guest);
-    void Say(uint32_t guest, Packet kind, std::string_view text);
+    void Say(uint32_t guest, Packet kind, std::string text);
     void Wake() const;
     // The thread's.
     void Serve();

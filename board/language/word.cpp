@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "frame/shown_text.h"
 #include "platform/model/limits.h"
 #include "platform/model/record.h"
 
@@ -28,14 +29,15 @@ std::string WriteText(std::span<const uint8_t> value)
     if (!text.empty() && text[0] != '#' && std::all_of(text.begin(), text.end(), isPlain))
         return std::string(text);
     std::string word = "\"";
-    for (char c : text) {
-        auto byte = static_cast<uint8_t>(c);
-        if (c == '"' || c == '\\')
-            word += {'\\', c};
-        else if (byte < ' ' || byte == 0x7F)
-            word += {'\\', 'x', HEX[byte >> 4], HEX[byte & 15]};
-        else
-            word += c;
+    for (size_t i = 0, length; i < text.size(); i += std::max<size_t>(length, 1)) {
+        length = ControlAt(text.substr(i));
+        for (const char c : text.substr(i, length))
+            word += {'\\', 'x', HEX[static_cast<uint8_t>(c) >> 4], HEX[c & 15]};
+        if (length)
+            continue;
+        if (text[i] == '"' || text[i] == '\\')
+            word += '\\';
+        word += text[i];
     }
     return word + '"';
 }
