@@ -81,7 +81,7 @@ std::span<const Console::Command> Console::Commands()
         {"exit", "exit", "leaves the virtual system, or the console; the board goes on", &Console::Exit, false},
         {"shutdown", "shutdown", "ends the board", &Console::ShutDown, false},
         {"display", "display [current|candidate|startup] [CLASS [KEY]...]",
-         "a configuration, or some of it; the running one by default", &Console::Display, true},
+         "what runs, what your changes set, or what was saved; all or some of it", &Console::Display, true},
         {"display", "display checkpoints", "what a rollback can go back to, newest first", &Console::Display, true},
         {"display", "display history [ID]", "what each commit has changed, newest first, or one of them",
          &Console::Display, true},
@@ -408,6 +408,9 @@ Task<uint32_t> Console::Obey(std::string line)
         if (name != "undo" && !ClassNamed(name))
             co_return Unknown(name);
         Print("%s\n", session.Error().c_str());
+        if (const MIM_CLASS_INFO *info = ClassNamed(name);
+            info && person.isAtTerminal && session.Error().starts_with("no ")) // such field, or value for one
+            Print("usage: %s\n", UsageOf(*info).c_str());
         co_return reply.result;
     }
     if (reply.result == PLT_ERR_STILL_REFERRED_TO)
@@ -519,6 +522,8 @@ Task<uint32_t> Console::Help(std::string name)
 Task<uint32_t> Console::Enter(std::string name)
 {
     uint32_t wanted = 0;
+    if (std::string word; Words(name).Next(word) && name.starts_with('"')) // as the configuration shows it
+        name = word;
     if (name.empty())
         co_return Misused("enter");
     if (name != BOARD_ITSELF && CFG_GetVsIdByVsName(name.c_str(), &wanted, g_pstCfgThis)) {
@@ -654,12 +659,18 @@ Task<uint32_t> Console::Commit(std::string text)
         else
             TellNextStart(chosen);
     }
+    if (!reply.result && wish.kind == TRIAL && !Trial())
+        Write("There was nothing to try: no trial runs.\n");
     for (const std::string &line : session.FailedLines(reply))
         Print("failed: %s\n", line.c_str());
-    std::string why;
-    if (reply.result && CheckCandidate(ViewOf(session.Id()), why))
-        Print("%s\n", why.c_str());
+    TellObjection(reply);
     co_return co_await Show(reply);
+}
+
+void Console::TellObjection(const Reply &refusal) const
+{
+    if (std::string why; refusal.result && CheckCandidate(ViewOf(session.Id()), why))
+        Print("%s\n", why.c_str());
 }
 
 void Console::TellNextStart(const std::string &chosen)
@@ -683,6 +694,7 @@ Task<uint32_t> Console::Discard(std::string)
 Task<uint32_t> Console::Validate(std::string)
 {
     Reply reply = co_await session.Validate();
+    TellObjection(reply);
     co_return co_await Show(reply);
 }
 

@@ -124,6 +124,7 @@ private:
     Task<uint32_t> ShowLeftByRollback(); // its warnings, and what it could not take back
     Task<uint32_t> DisplayCheckpoints();
     Task<uint32_t> DisplayHistory(std::string id);
+    void TellObjection(const Reply &refusal) const; // names the object that the changes cannot be made with
     void TellNextStart(const std::string &chosen);
     Task<uint32_t> DisplayFiles();
 

@@ -24,6 +24,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {PLT_ERR_EXISTS, "it is there already"},
     {PLT_ERR_NOT_FOUND, "there is no such object"},
     {PLT_ERR_STILL_REFERRED_TO, "other objects refer to it"},
+    {CFG_ERR_RESERVEDE, "the changes do not fit the configuration"},
     {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
     {CFG_ERR_CONFIG_CONFLICT,
      "the same objects have changed meanwhile: \"changes\" lists yours; discard them and begin anew"},

@@ -84,8 +84,9 @@ private:
         const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
         const MIM_FIELD_INFO *field = info ? model::FieldOf(*info, info->usNameFid) : nullptr;
         std::vector<uint8_t> row;
-        if (field && field->ucType == PLT_TYPE_TEXT)
-            row = FindRow(where, *info, info->usFieldNum + 1, index);
+        for (const Configuration &source : {where, where.Committed()}) // the second for what is deleted in a candidate
+            if (row.empty() && field && field->ucType == PLT_TYPE_TEXT)
+                row = FindRow(source, *info, info->usFieldNum + 1, index);
         return row.empty() ? "#" + std::to_string(index) : WordOf(Row(*info, row.data()).Value(*field), *field);
     }
 

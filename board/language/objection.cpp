@@ -1,10 +1,28 @@
 #include "board/language/objection.h"
 
+#include <map>
+#include <set>
+#include <utility>
+
 #include "board/language/word.h"
+#include "platform/model/class_block.h"
 #include "platform/model/secret.h"
 
 namespace board
 {
+namespace
+{
+
+// Whether an object of the class is deleted together with the one that its field refers to.
+bool GoesAlong(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field)
+{
+    const model::ClassBlock *block = model::Model();
+    return block && std::ranges::any_of(block->RelationsOf(field.uiRefCid), [&](const model::Relation &one) {
+               return one.cascade && one.child == info.uiCid && one.fid == field.usFid;
+           });
+}
+
+} // namespace
 
 std::string WrongValue(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field, const std::string &word)
 {
@@ -35,14 +53,25 @@ std::vector<std::string> ObjectsReferringTo(std::string_view line, const Configu
     const std::vector<uint8_t> bytes = command ? FindObject(where, command->row.View()) : std::vector<uint8_t>();
     if (bytes.empty())
         return names;
-    const model::Row object(command->Class(), bytes.data());
-    for (const MIM_CLASS_INFO *info : Classes())
-        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
-            if (field.uiRefCid == object.Class().uiCid)
-                ForEachRow(where, *info, [&](model::Row row) {
-                    if (row.IsSet(field.usFid) && row.Number(field) == object.Index())
-                        names.push_back(NameOf(row, where));
-                });
+    // What would go along does not stand in the way, but what refers to it does.
+    std::map<uint32_t, std::set<uint32_t>> going; // indexes by class
+    going[command->Class().uiCid].insert(model::Row(command->Class(), bytes.data()).Index());
+    std::map<std::pair<uint32_t, uint32_t>, std::string> against;
+    for (bool isMore = true; std::exchange(isMore, false);)
+        for (const MIM_CLASS_INFO *info : Classes())
+            for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+                if (going.contains(field.uiRefCid))
+                    ForEachRow(where, *info, [&, goesAlong = GoesAlong(*info, field)](model::Row row) {
+                        if (!row.IsSet(field.usFid) || !going[field.uiRefCid].contains(row.Number(field)))
+                            return;
+                        if (goesAlong)
+                            isMore |= going[info->uiCid].insert(row.Index()).second;
+                        else
+                            against.try_emplace({info->uiCid, row.Index()}, NameOf(row, where));
+                    });
+    for (const auto &[id, name] : against)
+        if (!going[id.first].contains(id.second))
+            names.push_back(name);
     return names;
 }
 

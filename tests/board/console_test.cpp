@@ -112,9 +112,11 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"portaddr port1 1.2.3.4\nundo port port1", "portaddr port1 1.2.3.4 refers to it"},
         {"port port1 speed 500000\ncommit", "an application has refused a change"},
         {"commit trial 1", "from 60 to 65535 seconds"},
+        {"commit trial 60", "There was nothing to try: no trial runs."},
         {"commit label 12", "a label does not begin with a digit"},
         {"commit label a\ncommit label a", "another checkpoint has that label"},
         {"port port1 mtu 2000\ncommit trial 60\nrollback last 1", "a trial runs"},
+        {"port port1 descr \"\\xc2\\x9b2J\"\nchanges", "port port1 descr \"\\xc2\\x9b2J\"\n"},
         {"portaddr port1 1.2.3", "portaddr port1: ip must be an address, not 1.2.3"},
         {"port port1 mtu 16001", "port port1: mtu must be a number from 0 to 16000, not 16001"},
         {"portaddr port1 1.2.3.4 mask 33", "portaddr port1 1.2.3.4: mask must be a number from 0 to 32"},
@@ -350,6 +352,29 @@ TEST_F(SecondOperator, HearsWhoHoldsTheLock)
     ASSERT_EQ(anna.Edit("port tried"), 0u);
     ASSERT_EQ(anna.Commit({.kind = 3, .trialSeconds = 60}), 0u);
     EXPECT_THAT(Type({"rollback last 1"}), HasSubstr(") for a trial\n"));
+}
+
+TEST_F(SecondOperator, HearsWhatSomebodyElseHasMadeOfHisChanges)
+{
+    board::Consoles consoles(Host().Line(), [] { return true; });
+    std::string shown;
+    board::Console &bert = consoles.Open({.isAtTerminal = true}, [&](board::Packet kind, std::string_view text) {
+        if (kind == board::Packet::TEXT)
+            shown += text;
+    });
+    const auto type = [&](const char *line) {
+        shown.clear();
+        bert.Take(line);
+        PLT_Advance(1000);
+        return shown;
+    };
+    type("undo port port1");
+    User anna(*this, false, {.user = "anna"});
+    ASSERT_EQ(anna.Edit("portaddr port1 10.5.5.5"), 0u);
+    ASSERT_EQ(anna.Commit(), 0u);
+    for (const char *line : {"validate", "commit"})
+        EXPECT_THAT(type(line), testing::StartsWith("portaddr port1 10.5.5.5: its port is to be deleted\n"));
+    EXPECT_EQ(type("changes"), "undo port port1\n");
 }
 
 // Otherwise the second console stays when the first one's end has closed his connection.

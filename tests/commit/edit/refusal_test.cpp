@@ -1,4 +1,5 @@
 // Edits and commits that are refused, on a whole board: the agent learns why, and nothing is left.
+#include "board/language/objection.h"
 #include "commit/commit_context.h"
 #include "commit/commit_response.h"
 #include "commit/edit/command_object.h"
@@ -240,6 +241,17 @@ TEST_F(Belongings, GoWithItAlsoWhenTheEditsArePlayedAgain)
     ASSERT_EQ(other.Edit("shelf a 2"), 0u);
     EXPECT_EQ(station.Commit(), 0u);
     EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9000\n");
+}
+
+TEST_F(Belongings, AreNotNamedAmongWhatKeepsItFromGoing)
+{
+    User user(*this);
+    for (const char *line : {"port a", "shelf a 1", "portaddr a 10.0.0.7"})
+        ASSERT_EQ(user.Edit(line), 0u) << line;
+    ASSERT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(user.Edit("undo port a"), PLT_ERR_STILL_REFERRED_TO);
+    EXPECT_EQ(board::ObjectsReferringTo("undo port a", board::Running()),
+              std::vector<std::string>{"portaddr a 10.0.0.7"});
 }
 
 // A station's commit plays its edits again by itself, other agents ask for it.
