@@ -81,7 +81,7 @@ std::span<const Console::Command> Console::Commands()
         {"exit", "exit", "leaves the virtual system, or the console; the board goes on", &Console::Exit, false},
         {"shutdown", "shutdown", "ends the board", &Console::ShutDown, false},
         {"display", "display [current|candidate|startup] [CLASS [KEY]...]",
-         "what runs, what your changes set, or what was saved; all or some of it", &Console::Display, true},
+         "what runs, what your changes set, or what is saved", &Console::Display, true},
         {"display", "display checkpoints", "what a rollback can go back to, newest first", &Console::Display, true},
         {"display", "display history [ID]", "what each commit has changed, newest first, or one of them",
          &Console::Display, true},
@@ -416,6 +416,10 @@ Task<uint32_t> Console::Obey(std::string line)
     if (reply.result == PLT_ERR_STILL_REFERRED_TO)
         for (const std::string &object : ObjectsReferringTo(line, ViewOf(session.Id())))
             Print("%s refers to it\n", object.c_str());
+    if (reply.result == CFG_ERR_FILENAME_INVALID) { // of no file here
+        Write("a virtual system with \"mode 1\" needs a name that its folder can have\n");
+        co_return reply.result;
+    }
     co_return co_await Show(reply);
 }
 

@@ -163,12 +163,15 @@ TEST_F(Console, AVirtualSystemOffersOnlyWhatItHas)
     const std::string shown =
         RunProgram(larger,
                    "vscontainer 3 mode 1 name red state 1\nvscontainer 4 mode 1 name blue state 1\ncommit\n"
-                   "enter blue\nvlan 4 7\ncommit\nenter red\nvlan 3 100\ncommit\n"
+                   "enter blue\nvlan 4 7\ncommit\nenter \"red\"\nvlan 3 100\ncommit\n"
                    "display vlan 4 7\ndisplay vlan 3 100\nhelp\nport red1",
                    "--virtual");
     EXPECT_THAT(shown, testing::AllOf(HasSubstr("\n  vlan VS ID "), Not(HasSubstr("\n  port NAME ")),
                                       HasSubstr("vlan 3 100\n"), Not(HasSubstr("vlan 4 7")),
                                       HasSubstr("\nthis system has no such objects")));
+    for (const auto &[name, words] :
+         {std::pair("", "needs a name"), {" name a/b", "needs a name"}, {" name red", "belongs to another"}})
+        EXPECT_THAT(RunProgram(larger, std::string("vscontainer 5 mode 1") + name), HasSubstr(words));
     EXPECT_THAT(RunProgram(larger, "undo vscontainer 3\ncommit\nrollback last 1"),
                 testing::AllOf(HasSubstr("the changes are taken back"), HasSubstr("A virtual system was made anew")));
     std::filesystem::remove_all(larger);

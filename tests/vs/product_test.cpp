@@ -270,15 +270,17 @@ TEST_F(ManyVirtualSystems, ACommitThatChangesTwentyCountsForAll)
 TEST_F(VirtualSystems, ANameThatCannotBeAFolderOfItsOwnIsRefused)
 {
     ASSERT_EQ(Create(RED, "red"), 0u);
+    User user(*this);
     for (const char *name : {"", " name a/b", " name ..", " name r*", " name red", " name root"})
-        EXPECT_NE(
-            Configure(0, {"vscontainer 2 mode 1 name two state 1", std::string("vscontainer 4 mode 1 state 1") + name}),
-            0u)
-            << name;
+        EXPECT_NE(user.Edit(std::string("vscontainer 4 mode 1 state 1") + name), 0u) << name;
+    for (const char *line : {"vscontainer 2 mode 1 name two state 1", "vscontainer 4 mode 1 name late state 1"})
+        ASSERT_EQ(user.Edit(line), 0u) << line;
+    ASSERT_EQ(Create(5, "late"), 0u); // by somebody else
+    EXPECT_NE(user.Commit(), 0u);
     EXPECT_EQ(CFG_GetRealVrCtrlCB(0, 4, Local()), nullptr);
     EXPECT_FALSE(HasFileWith(folder, "VS_two"));
-    EXPECT_TRUE(HasFileWith(folder, "home/VS_red"));
-    EXPECT_TRUE(HasFileWith(folder, "home/$_checkpoint/0.chk"));
+    for (const char *own : {"home/VS_red", "home/VS_late", "home/$_checkpoint/0.chk"})
+        EXPECT_TRUE(HasFileWith(folder, own)) << own;
 }
 
 struct StartFrom {

@@ -15,6 +15,7 @@
 #include "session/new_session.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
+#include "vs/home_folder.h"
 #include "vs/reset.h"
 
 namespace board
@@ -77,6 +78,19 @@ bool HasRoom(const Configuration &view, const MIM_CLASS_INFO &containers, const 
     return count < most && files <= CFG_VS_NUM;
 }
 
+// One with files of its own has a folder that is named like it. The component would find that out only in the commit.
+uint32_t CheckName(const Configuration &view, const MIM_CLASS_INFO &containers, const CMF_VS_CONTAINER &added)
+{
+    if (added.uiMode != CFG_VS_MODE_DETACHED)
+        return CFG_OK;
+    if (!IsVsName(added.acName))
+        return CFG_ERR_FILENAME_INVALID;
+    bool isTaken = false;
+    ForEachRow(view.Of(EVERY_VS), containers,
+               [&](model::Row row) { isTaken |= strcmp(AsContainer(row).acName, added.acName) == 0; });
+    return isTaken ? CFG_ERR_FILE_IS_EXIST : CFG_OK;
+}
+
 bool Exists(const std::string &line, const Configuration &view)
 {
     std::string mistake;
@@ -107,6 +121,8 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
     } else if (present.empty()) {
         if (!HasRoom(view, info, now))
             return {.result = CFG_ERR_OVER_VR_LIMIT};
+        if (const uint32_t result = CheckName(view, info, now))
+            return {.result = result};
         script.before = LinesToEmpty(view, now.uiVsId); // it inherits nothing
         // A new one runs when the component says so. That of a start says nothing.
         const bool runs = now.uiStatus == CFG_VS_RUNNING &&
