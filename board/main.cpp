@@ -164,10 +164,15 @@ pid_t StartBoard(const Options &options, bool isForScript)
 int OpenConsole(const Options &options, bool isAtTerminal)
 {
     pid_t own = 0;
-    int status = 0;
-    board::Link link;
-    while (!(link = board::Link::Connect(options.root)).IsOpen()) {
+    int status = 0, result = board::UNSERVED;
+    for (;; usleep(10000)) {
+        if (board::Link link = board::Link::Connect(options.root); link.IsOpen())
+            result = board::RunTerminal(std::move(link), isAtTerminal);
+        if (result != board::UNSERVED)
+            break;
         if (own && waitpid(own, &status, WNOHANG) == own) {
+            if (WIFSIGNALED(status))
+                fputs("The board has ended.\n", stderr);
             if (!HasBoard(options.root))
                 return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
             own = 0; // somebody else was quicker
@@ -177,9 +182,7 @@ int OpenConsole(const Options &options, bool isAtTerminal)
             if (isAtTerminal)
                 printf("The board is in %s and starts.\n", options.root.c_str());
         }
-        usleep(10000);
     }
-    const int result = board::RunTerminal(std::move(link), isAtTerminal);
     if (!own || isAtTerminal)
         return result;
     kill(own, SIGTERM);

@@ -416,8 +416,10 @@ Task<uint32_t> Console::Obey(std::string line)
     if (reply.result == PLT_ERR_STILL_REFERRED_TO)
         for (const std::string &object : ObjectsReferringTo(line, ViewOf(session.Id())))
             Print("%s refers to it\n", object.c_str());
-    if (reply.result == CFG_ERR_FILENAME_INVALID) { // of no file here
-        Write("a virtual system with \"mode 1\" needs a name that its folder can have\n");
+    if (reply.result == CFG_ERR_FILENAME_INVALID || (reply.result == CFG_ERR_PARA_INVALID && name == "vscontainer")) {
+        Write(reply.result == CFG_ERR_PARA_INVALID
+                  ? "a virtual system keeps its name and its mode\n"
+                  : "a virtual system with \"mode 1\" needs a name that its folder can have\n");
         co_return reply.result;
     }
     co_return co_await Show(reply);

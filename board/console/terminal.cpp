@@ -145,11 +145,12 @@ Terminal::~Terminal()
 int Terminal::Run()
 {
     Packet kind;
-    bool isDisplay = false; // nothing else ends before it is done
+    bool isServed = false, isDisplay = false; // nothing else ends before it is done
     for (std::string text;;) {
         const bool isReceived = link.Receive(kind, text);
         if (!isReceived && errno != EINTR)
-            return Leave();
+            return isServed ? Leave() : UNSERVED;
+        isServed |= isReceived;
         if (interrupted && !isDisplay) {
             Show("\nthis cannot be interrupted, and goes on\n");
             interrupted = 0;

@@ -8,7 +8,9 @@
 namespace board
 {
 
-// Until the user leaves, or the board ends. A program's status: 1 when a script has failed.
+// Until the user leaves, or the board ends. A program's status: 1 when a script has failed; UNSERVED when the board was
+// ending already, and another one may be started.
+inline constexpr int UNSERVED = -1;
 int RunTerminal(Link link, bool isAtTerminal);
 
 } // namespace board

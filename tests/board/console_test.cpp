@@ -149,6 +149,17 @@ TEST_F(Console, AScriptEndsWhereALineIsRefused)
     EXPECT_THAT(RunProgram(folder, "display"), Not(HasSubstr("many")));
 }
 
+// Who calls a board that is ending gets the next one.
+TEST_F(Console, WaitsForTheEndOfABoardThatServesNobodyAnyMore)
+{
+    board::Link ending = board::Link::Listen(folder);
+    std::future<std::string> script =
+        std::async(std::launch::async, [this] { return RunProgram(folder, "display port port0"); });
+    EXPECT_TRUE(ending.Accept().IsOpen()); // and closed without a word
+    ending = board::Link();
+    EXPECT_EQ(script.get(), "port port0 mtu 1500\n");
+}
+
 TEST_F(Console, HelpTellsHowToWriteAnObject)
 {
     const std::string shown = RunProgram(folder, "help\nhelp saveserver\nportaddr port1 1.2.3.4 mask 24\nchanges");
