@@ -44,7 +44,7 @@ constexpr CFG_VALUE_TEXT SOURCES[] = {
 };
 
 constexpr CFG_VALUE_TEXT TROUBLES[] = {
-    {CFG_RECOVER_WARNING, "some commands or commits could not be restored"},
+    {CFG_RECOVER_WARNING, "some commands or commits could not be restored; the log names the commands"},
     {CFG_RECOVER_OPEN_FAILED, "the startup file could not be read: it is damaged, or the disk is full"},
     {CFG_RECOVER_FILE_NOT_EXIST, "the startup file is missing"},
     {CFG_RECOVER_VERIFY_FAILED, "the startup file has failed its check"},

@@ -324,6 +324,9 @@ private:
         report.uiPlainText = model::WithoutSecrets(text) != text;
         if (!play.result)
             play = co_await PlayInSession(std::move(text), description, nullptr);
+        constexpr size_t MOST_LOGGED = 1000;
+        for (size_t i = 0; i < std::min(play.warnings.size(), MOST_LOGGED); ++i)
+            CMF_Diag(Id(), CFG_ERR_CMD_EXE_FAILED, "The start leaves out %s", play.warnings[i].c_str());
         if (DMF_IsCfgTransMode())
             ListUntranslated(play.warnings);
         report.uiResult = play.result ? FAILED : play.warnings.empty() ? GOOD : WARNINGS;
