@@ -1,7 +1,9 @@
 #include "board/host/software.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
 #include <sys/auxv.h>
 #include <utility>
 
@@ -40,9 +42,24 @@ std::string FolderOf(Version version, const std::string &software = SoftwareFold
     return software + ASIDE + (version == NEXT ? "/next" : version == OWN ? "/own" : "/previous");
 }
 
+// What is there already needs no room.
 uint32_t CopyFile(const std::string &from, const std::string &to)
 {
+    std::ifstream one(from, std::ios::binary), other(to, std::ios::binary);
+    const std::istreambuf_iterator<char> end;
+    if (one && other &&
+        std::equal(std::istreambuf_iterator<char>(one), end, std::istreambuf_iterator<char>(other), end))
+        return CFG_OK;
     return CMF_CopyFileWithFSync(from.c_str(), to.c_str());
+}
+
+// The next start takes this one, and the room of the others may be needed.
+void KeepOnly(Version version)
+{
+    std::error_code ignored;
+    for (Version one : {PREVIOUS, NEXT, OWN})
+        if (one != version)
+            fs::remove_all(FolderOf(one), ignored);
 }
 
 // The version's number and name; empty when the folder has no software.
@@ -165,6 +182,8 @@ uint32_t KeepForRestart(Version version)
 {
     if (std::error_code failed; !fs::exists(FolderOf(version), failed) && !failed)
         return CFG_OK; // forgotten, but that could not be noted
+    if (version == VersionAtRestart())
+        KeepOnly(version);
     const std::string database = FolderOf(version) + DATABASE, fresh = database + ".new";
     uint32_t result = PLT_StoreSave(Running().db, fresh.c_str());
     if (!result)
@@ -234,8 +253,10 @@ uint32_t InstallForStart()
         return CFG_OK;
     std::error_code failed;
     const bool isForgotten = !fs::exists(FolderOf(version), failed) && !failed; // but that could not be noted
-    if (!isForgotten && (version != OWN || IsOwnStartKept()))
+    if (!isForgotten && (version != OWN || IsOwnStartKept())) {
+        KeepOnly(version);
         return Install(version);
+    }
     ForgetVersions();
     return CFG_OK;
 }

@@ -34,7 +34,8 @@ uint32_t FetchVersions(const std::string &other);
 bool HasSoftwareOf(const std::string &other);
 // It takes the other board's version for its next one. Without room nothing changes.
 uint32_t FollowSoftware(const std::string &other);
-// A start goes on with what runs, as long as the versions are there.
+// Until the versions are forgotten, a start goes on with that one and what runs now. This leaves as much room as the
+// store takes (file/startup/running_store.h), or fails and changes nothing.
 uint32_t KeepForRestart(Version version);
 void ForgetVersions();
 

@@ -382,7 +382,7 @@ private:
     Task<uint32_t> End(Session &session, bool confirmed)
     {
         uint32_t result = CFG_OK;
-        if (!IsUpgrading(g_pstCfgThis) && VersionAtRestart() != NO_VERSION) // as behind a take-over: commits are let in
+        if (VersionAtRestart() != NO_VERSION) // what follows lets commits in, and deletes the points of those before
             result = KeepForRestart(confirmed ? NEXT : PREVIOUS);
         if (result)
             co_return result;
@@ -395,6 +395,8 @@ private:
         result = co_await Await(IsReady, STEP_MS);
         if (!result)
             result = co_await Save(session);
+        if (result && DoesNextStartContinue(g_pstCfgThis)) // from the store
+            result = CFG_OK;
         NoteUpgradeOver(confirmed);
         co_await AskOther(confirmed ? KEEP_VERSION : FORGET_VERSION);
         co_return result;
@@ -435,6 +437,7 @@ private:
             }
             const Lead lead(busy);
             result = co_await DoNextStep();
+            endsLastStart = false; // if it has failed, what is committed builds on the database of the upgrade
         }
         endsLastStart = goesOn = false;
         co_return result;
@@ -608,7 +611,8 @@ private:
             co_return CFG_OK;
         for (uint32_t waited = 0;; waited += TICK_MS) {
             Reply reply = co_await session.Act(CFG_ACTION_SAVE, BytesOf(CFG_SAVE_SCHEDULED), CFG_SAVE_FIELD_NUM);
-            if (!reply.result || waited >= LOCK_MS) // an automatic save may be in the way
+            if (!reply.result || reply.result == PLT_ERR_DISK_FULL ||
+                waited >= LOCK_MS) // an automatic save may be in the way
                 co_return reply.result;
             co_await ticker.Next();
         }

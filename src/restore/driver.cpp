@@ -75,7 +75,7 @@ uint32_t CheckRunningDatabase(CFG_LOCAL_DATA *pstLocal)
     CFG_UpdateLrConfigIDAfterRestore(0, pstLocal);
     UpdateChoiceOnStart(0, false, pstLocal);
     if (RPM_IsOnIssuStat() && SavesEachCommit(pstLocal->stPolicy) && !PLT_DmArePointsVoid())
-        StoreWithoutPoints(pstLocal); // what there was is of the other version
+        Report(WriteStore(pstLocal), "WriteStore"); // what there was is of the other version
     uint32_t uiRdbId = CFG_DB_NONE;
     return CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal);
 }
