@@ -74,6 +74,18 @@ uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiO
     return uiRet;
 }
 
+uint32_t PLT_WriteWithin(const char *szPath, uint32_t uiPlace, std::string_view content)
+{
+    const int iFd = open(plt::RealPath(szPath).c_str(), O_WRONLY | O_CLOEXEC);
+    if (iFd < 0)
+        return plt::CodeOf(errno);
+    const bool bDone = pwrite(iFd, content.data(), content.size(), uiPlace) == static_cast<ssize_t>(content.size()) &&
+                       fdatasync(iFd) == 0;
+    const uint32_t uiRet = bDone ? PLT_OK : plt::CodeOf(errno);
+    close(iFd);
+    return uiRet;
+}
+
 uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions)
 {
     // The copy goes first: alone it would be taken for all that is left of a lost file.
@@ -132,17 +144,19 @@ bool PLT_IsFileProtected(const char *szPath)
     return plt::IsFile(path) && plt::IsProtected(path);
 }
 
-void PLT_KeepRoom(const char *szPath)
+bool PLT_KeepRoom(const char *szPath)
 {
     constexpr off_t BLOCK = 4096, ROOM = 16 * BLOCK;
     const std::string path = plt::RealPath(szPath);
     struct stat now = {};
     if (plt::Stat(path, now) == 0 && now.st_size == ROOM)
-        return;
+        return true;
     const int iFd = plt::Open(path, O_WRONLY | O_CREAT, plt::FILE_MODE);
-    for (off_t size = ROOM; iFd >= 0 && size > now.st_size; size -= BLOCK)
+    off_t size = ROOM;
+    for (; iFd >= 0 && size > now.st_size; size -= BLOCK)
         if (plt::HasRoom(static_cast<uint64_t>(size - now.st_size)) && posix_fallocate(iFd, 0, size) == 0)
             break;
     if (iFd >= 0)
         close(iFd);
+    return iFd >= 0 && size == ROOM;
 }

@@ -23,6 +23,9 @@ uint32_t PLT_MoveOver(const char *szSrc, const char *szDst, uint32_t uiOptions =
 uint32_t PLT_CopyOver(const char *szSrc, const char *szDst, uint32_t uiOptions = 0);
 uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiOptions = 0);
 
+// Bytes that the file has already are written over, which a full disk takes, too.
+uint32_t PLT_WriteWithin(const char *szPath, uint32_t uiPlace, std::string_view content);
+
 // A missing file is success. The second takes "*" and "?" in the last part, tries every file that
 // matches and gives the last failure.
 uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions = 0);
@@ -36,5 +39,5 @@ uint32_t PLT_TakeBackupCopy(const char *szPath);
 bool PLT_IsFileProtected(const char *szPath);
 
 // A file of 64 KB, or of what the disk has left, for what must be written when it is full: whoever has to, empties or
-// removes that file first.
-void PLT_KeepRoom(const char *szPath);
+// removes that file first. False: the disk had less.
+bool PLT_KeepRoom(const char *szPath);

@@ -267,6 +267,13 @@ void NoteMissingCheckpoint(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiResult,
 {
     LogMissingCheckpoint(uiResult, stContext.uiVrId, pstLocal);
     CFG_SetOnePhaseConfigInfo(CFG_COMMIT_NOT_KEPT, stContext.usSessionId, stContext.uiLrId, stContext.uiVrId, pstLocal);
+    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
+    if (!update || NoteStateAhead(stContext.uiVrId, pstLocal))
+        return;
+    update->enUpdateCkpMng = CFG_CKPMNG_COMMIT;
+    update->uiLrID = stContext.uiLrId;
+    update->uiVrID = stContext.uiVrId;
+    HandToStandby(CFG_BAKEVT_UPDATE_CKP, std::move(update), pstLocal, stContext.usSessionId);
 }
 
 uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, const CFG_CKP_UPDATE_REQ *pstReq,
@@ -307,13 +314,16 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
     if (uint32_t uiRet = CFG_InsertCkp2Normal(pstUpdate->uiVrID, ckp.get(), pstLocal))
         return Fail(uiRet, "InsertCkp");
     CFG_CKP_INFO *const pstNew = ckp.release();
+    CFG_ONE_PHASE_INFO *pstAhead = CFG_GetOnePhaseConfigInfo(pstUpdate->uiLrID, pstUpdate->uiVrID, pstLocal);
+    const uint32_t uiAhead = pstAhead ? std::exchange(pstAhead->uiOnePhase, 0) : 0;
     if (uint32_t uiRet = SaveLists(*pstCkpCb, *pstUpdate, pstLocal)) { // the next start would not know it
+        if (pstAhead)
+            pstAhead->uiOnePhase = uiAhead;
         PLT_ListRemove(&pstCkpCb->stNormalList, &pstNew->stNode);
         FreeBlock(pstNew);
         CFG_DeleteCkpFile(pstUpdate->uiVrID, name, pstLocal);
         return uiRet;
     }
-    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, pstUpdate->uiLrID, pstUpdate->uiVrID, pstLocal);
 
     pstUpdate->uiCrtCommitId = pstReq->uiCommitId;
     pstUpdate->usSessionID = usSessionId;

@@ -438,7 +438,9 @@ uint32_t CFG_SetOnePhaseConfigInfo(uint32_t uiFlag, uint16_t usSessionId, uint32
     CFG_ONE_PHASE_INFO *pstInfo = CFG_GetOnePhaseConfigInfo(uiLrID, uiVrID, pstLocal);
     if (!pstInfo)
         return CFG_ERR_PARA_NULLPTR;
-    pstInfo->uiOnePhase = uiFlag ? std::max(uiFlag, pstInfo->uiOnePhase) : 0;
+    constexpr uint32_t MOST = UINT8_MAX; // as a standby and the next start are told
+    const bool bOneMore = uiFlag > 1 && pstInfo->uiOnePhase > 1 && pstInfo->uiOnePhase < MOST;
+    pstInfo->uiOnePhase = uiFlag ? std::max(uiFlag, pstInfo->uiOnePhase) + bOneMore : 0;
     if (uiFlag == 0)
         return CFG_OK;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);

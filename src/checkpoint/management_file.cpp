@@ -19,10 +19,17 @@ namespace
 
 constexpr uint32_t NORMAL_MAX = CFG_CKP_MAX_NUM + 2; // a state that was kept before a rollback, and the base
 constexpr uint32_t HEAD_LEN = offsetof(CFG_CKP_MNG_FILE_HEAD, aucExt);
+constexpr uint32_t AHEAD = 1; // in aucExt
 
 bool IsBefore(uint32_t uiA, uint32_t uiB) // numbers start again at 0 some day
 {
     return static_cast<int32_t>(uiA - uiB) < 0;
+}
+
+uint8_t Ahead(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_ONE_PHASE_INFO *pstInfo = CFG_GetOnePhaseConfigInfo(OwnLogicalSystem(), uiVsId, pstLocal);
+    return pstInfo ? static_cast<uint8_t>(pstInfo->uiOnePhase) : 0;
 }
 
 uint32_t Write(uint32_t uiVsId, const char *szName, const DLL_LIST &stList, const CFG_CKP_INFO *pstBase,
@@ -33,6 +40,7 @@ uint32_t Write(uint32_t uiVsId, const char *szName, const DLL_LIST &stList, cons
         return Fail(uiRet, "GetTargetCkp");
     CFG_CKP_MNG_FILE_HEAD stHead{};
     CFG_InitCkpMngFileHeader(&stHead, pstLocal);
+    stHead.aucExt[AHEAD] = Ahead(uiVsId, pstLocal);
     std::string content(reinterpret_cast<const char *>(&stHead), sizeof(stHead));
     auto append = [&](const CFG_CKP_INFO &stCkp) {
         content.append(reinterpret_cast<const char *>(&stCkp.stRec), sizeof(stCkp.stRec));
@@ -69,6 +77,7 @@ public:
     bool IsWhole() const { return ulBegin <= content.size() && (content.size() - ulBegin) % uiRecLen == 0; }
     size_t Num() const { return (content.size() - ulBegin) / uiRecLen; }
     bool IsOld() const { return uiRecLen == CFG_CKP_REC_LEN_V1; }
+    uint8_t Ahead() const { return ulBegin > HEAD_LEN + AHEAD ? content[HEAD_LEN + AHEAD] : 0; }
     void Get(size_t ulIndex, CFG_CKP_REC &stRec) const
     {
         memcpy(&stRec, &content[ulBegin + ulIndex * uiRecLen], uiRecLen);
@@ -280,6 +289,16 @@ uint32_t CFG_SaveLabeledCkpMngInfo(uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb, CFG
     return Write(uiVsId, CFG_CKP_LABEL_MNG_FILE, pstCkpCb->stLabelList, nullptr, pstLocal);
 }
 
+uint32_t NoteStateAhead(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t PLACE = offsetof(CFG_CKP_MNG_FILE_HEAD, aucExt) + AHEAD;
+    const char cAhead = static_cast<char>(Ahead(uiVsId, pstLocal));
+    char szPath[CFG_PATH_LEN];
+    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CKP_MNG_FILE, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    return Report(PLT_WriteWithin(szPath, PLACE, {&cAhead, 1}), "NoteAhead");
+}
+
 uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstCkpCb || !pstLocal)
@@ -307,6 +326,9 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
         PLT_RemoveFile(szPath);
         return CFG_OK;
     }
+    if (CFG_ONE_PHASE_INFO *pstAhead =
+            uiNormal ? CFG_GetOnePhaseConfigInfo(OwnLogicalSystem(), uiVsId, pstLocal) : nullptr)
+        pstAhead->uiOnePhase = std::max<uint32_t>(pstAhead->uiOnePhase, records.Ahead());
     if (uint32_t uiRet = TakeRecords(records, stList, uiNormal != 0, uiVsId, pstLocal))
         return uiRet;
     if (stList.uiCount < records.Num()) {

@@ -10,7 +10,8 @@ inline constexpr char CFG_CKP_LABEL_MNG_FILE[] = "label_commit_checkpoint.chk";
 inline constexpr char CFG_CKP_MNG_MAGIC[] = "@#!$%^*";
 
 #pragma pack(push, 1)
-// Records follow. Another byte order than 1: they were written on a board of the other kind.
+// Records follow. Another byte order than 1: they were written on a board of the other kind. The second byte of
+// what follows the length says what has no checkpoint yet: uiOnePhase of CFG_ONE_PHASE_INFO.
 struct CFG_CKP_MNG_FILE_HEAD {
     char acMagic[7];
     uint8_t ucByteOrder;
@@ -58,3 +59,6 @@ uint32_t CFG_CkpInfoOld2Current(const CFG_CKP_REC_OLD *pstOld, CFG_CKP_INFO *pst
 uint32_t ReadCkpCbAgain(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// For the next start, into the file that the list has already: what has no checkpoint yet.
+uint32_t NoteStateAhead(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

@@ -1,5 +1,6 @@
 #include "checkpoint/restore_checkpoint.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "backup/tell_standby.h"
@@ -7,8 +8,11 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/difference/difference_request.h"
+#include "checkpoint/difference_text.h"
 #include "checkpoint/management_file.h"
 #include "checkpoint/user_label.h"
+#include "file/extra_info.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/own_request.h"
@@ -22,7 +26,7 @@
 namespace
 {
 
-constexpr uint32_t RETRY_MS = 10000;
+constexpr uint32_t RETRY_MS = 500; // commits wait as long
 constexpr uint32_t ANSWER_MS = 300000;
 
 // Asks for the checkpoint, or puts it off. Either way the timer asks again, so the session never
@@ -48,6 +52,15 @@ void EndSession(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     CFG_TimerSaveRestoreCkp_Stop(uiVrID, pstLocal);
 }
 
+uint32_t AskAgain(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiRet = CFG_TimerSaveRestoreCkp_Start(pstLocal, usSessionId, RETRY_MS, uiVrID);
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    return Fail(uiRet, "TimerSave");
+}
+
 // Records the restored configuration unless it is the newest checkpoint's. After 0 with bSaveCkp 1
 // there is something to tell the standby.
 uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE_RESULT &stSaved,
@@ -65,6 +78,44 @@ uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE
                   "SaveResCkpFail");
 }
 
+// There was no room for what runs. Unless it is the newest checkpoint's, a commit before this start had found none
+// either, and the next commit or rollback keeps its state.
+void KeepLater(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_CKP_INFO *pstNewest = GetNewestCkp(uiVrID, pstLocal);
+    CFG_ONE_PHASE_INFO *pstInfo = CFG_GetOnePhaseConfigInfo(uiLrID, uiVrID, pstLocal);
+    if (!uiCrc || !pstNewest || !pstInfo)
+        return;
+    const bool bAhead = pstNewest->stRec.uiCkpCrc != uiCrc;
+    pstInfo->uiOnePhase = bAhead ? std::max(pstInfo->uiOnePhase, CFG_COMMIT_NOT_KEPT) : 0;
+    CFG_EXTRA_INFO stChange;
+    ReadLastChange(uiLrID, uiVrID, stChange, pstLocal);
+    const QEB_SYSTIME stGmt = stChange.stChange;
+    QEB_SYSTIME stTime{};
+    if (QEB_Gmt2LocalTime(&stGmt, &stTime) == PLT_OK)
+        pstInfo->stTime = {
+            stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond, 0};
+    else
+        CMF_GetCurrentTime(&pstInfo->stTime);
+    CopyText(pstInfo->szUserName, stChange.acChangeUser);
+}
+
+// Another version of the product tells the same configuration by another text. So the DBMS component is asked what
+// differs from the newest checkpoint; false: nothing that this would find out.
+bool AskForDifference(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_CKP_INFO *pstNewest = GetNewestCkp(stCkpCb.uiVsId, pstLocal);
+    Block<CFG_CFG_DIFF_CURSOR> cursor(NewBlock<CFG_CFG_DIFF_CURSOR>(pstLocal));
+    if (!pstNewest || !cursor || pstNewest->stRec.uiCkpCrc == uiCrc)
+        return false;
+    cursor->uiDiffKind = CFG_DIFF_CKP_RUNNING;
+    cursor->uiCrcLeft = pstNewest->stRec.uiCkpCrc;
+    CopyText(cursor->acFileLeft, CkpFileName(pstNewest->stRec.uiCommitId).sz);
+    DMS_MSG *pstReq = nullptr;
+    return CFG_CreateQueryCfgDiffReqMsg(usSessionId, cursor.get(), 0, 1, pstLocal, &pstReq) == CFG_OK &&
+           CFG_MsgSend(pstLocal->uiDbmsCid, pstReq, pstLocal) == CFG_OK;
+}
+
 // The event's notify releases the lock and frees the record.
 uint32_t BackUpAndUnlock(uint16_t usSessionId, Block<CFG_CKP_UPDATE_REC> update, CFG_LOCAL_DATA *pstLocal)
 {
@@ -73,6 +124,33 @@ uint32_t BackUpAndUnlock(uint16_t usSessionId, Block<CFG_CKP_UPDATE_REC> update,
     if (uiRet)
         CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     return uiRet;
+}
+
+uint32_t End(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, const CFG_CKP_SAVE_RESULT &stSaved,
+             CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
+    uint32_t uiResult = stSaved.uiResult;
+    if (uiResult) {
+        Fail(uiResult, "SaveResCkpFail");
+        LogMissingCheckpoint(uiResult, uiVrID, pstLocal);
+    } else {
+        uiResult = !pstCkpCb ? Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs")
+                   : !update ? Fail(CFG_ERR_MALLOC_FAILED, "Malloc failed")
+                             : Record(*pstCkpCb, usSessionId, stSaved, *update, pstLocal);
+    }
+    if (uiResult)
+        KeepLater(uiLrID, uiVrID, stSaved.uiCrc, pstLocal);
+    if (uiResult == CFG_OK && update->bSaveCkp) {
+        uiResult = BackUpAndUnlock(usSessionId, std::move(update), pstLocal);
+    } else {
+        CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
+        if (pstCkpCb) // saved in vain
+            CFG_DeleteCkpFile(uiVrID, CkpFileName(pstCkpCb->PreCommitId), pstLocal);
+    }
+    EndSession(usSessionId, uiVrID, pstLocal);
+    return uiResult;
 }
 
 } // namespace
@@ -158,35 +236,48 @@ uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
     }
     CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_DELETING, pstLocal);
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
-    if (IsBatchRunning(pstLocal->stBackupCb)) {
-        uint32_t uiRet = CFG_TimerSaveRestoreCkp_Start(pstLocal, usSessionId, RETRY_MS, uiVrID);
-        if (uiRet == CFG_OK)
-            return CFG_OK;
-        CFG_DeleteSysTempSession(usSessionId, pstLocal);
-        return Fail(uiRet, "TimerSave");
-    }
+    if (IsBatchRunning(pstLocal->stBackupCb))
+        return AskAgain(usSessionId, uiVrID, pstLocal);
     CFG_CKP_SAVE_RESULT stSaved{};
     if (!ReadSavedCheckpoint(pstRsp, stSaved))
         return Fail(CFG_ERR_PARA_INVALID, "GetBlockNum");
-
     CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
-    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
-    uint32_t uiResult = stSaved.uiResult;
-    if (uiResult) {
-        Fail(uiResult, "SaveResCkpFail");
-        LogMissingCheckpoint(uiResult, uiVrID, pstLocal);
-    } else {
-        uiResult = !pstCkpCb ? Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs")
-                   : !update ? Fail(CFG_ERR_MALLOC_FAILED, "Malloc failed")
-                             : Record(*pstCkpCb, usSessionId, stSaved, *update, pstLocal);
+    if (pstCkpCb && stSaved.uiResult == CFG_OK && AskForDifference(*pstCkpCb, usSessionId, stSaved.uiCrc, pstLocal))
+        return CFG_OK;
+    return End(usSessionId, uiLrID, uiVrID, stSaved, pstLocal);
+}
+
+bool IsRestoreCheckpoint(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    const CFG_VS_CKP_CB *pstCkpCb = pstSession ? CFG_GetCurVsCkpCb(pstSession->uiVrId, pstLocal) : nullptr;
+    return pstCkpCb && pstCkpCb->stRestoreTimer.stPara.ullOwner == usSessionId;
+}
+
+uint32_t EndRestoreCheckpoint(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = CfgiHead(pstRsp)->usSessionId;
+    const uint32_t uiLrID = DEP_GetSessionCB(usSessionId)->uiLrId, uiVrID = DEP_GetSessionCB(usSessionId)->uiVrId;
+    if (IsBatchRunning(pstLocal->stBackupCb))
+        return AskAgain(usSessionId, uiVrID, pstLocal);
+    const CkpFileName name(CFG_GetCurVsCkpCb(uiVrID, pstLocal)->PreCommitId);
+    char szPath[CFG_PATH_LEN];
+    uint32_t uiCrc = 0;
+    uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, name, uiVrID);
+    if (!uiRet)
+        uiRet = CMF_GetZipCfgFileCRC(szPath, &uiCrc);
+    const bool bMore = CMF_GetTransType(pstRsp) == CFG_MSGTRANS_TYPE_MID_RSP;
+    bool bDiffers = bMore || CFG_GetCfgiMsgRst(pstRsp) != CFG_OK;
+    ForEachDiffText(pstRsp, [&](std::string_view text) {
+        bDiffers |= !text.empty();
+        return CFG_OK;
+    });
+    if (bMore) {
+        CFG_WAIT_MSG_BUF stQuery{};
+        stQuery.usSessionId = usSessionId;
+        CFG_SendCancelQueryCfgDiff(&stQuery, pstLocal);
     }
-    if (uiResult == CFG_OK && update->bSaveCkp) {
-        uiResult = BackUpAndUnlock(usSessionId, std::move(update), pstLocal);
-    } else {
-        CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
-        if (pstCkpCb) // saved in vain
-            CFG_DeleteCkpFile(uiVrID, CkpFileName(pstCkpCb->PreCommitId), pstLocal);
-    }
-    EndSession(usSessionId, uiVrID, pstLocal);
-    return uiResult;
+    if (const CFG_CKP_INFO *pstNewest = GetNewestCkp(uiVrID, pstLocal); pstNewest && !bDiffers)
+        uiCrc = pstNewest->stRec.uiCkpCrc;
+    return End(usSessionId, uiLrID, uiVrID, {uiRet, uiCrc}, pstLocal);
 }

@@ -15,3 +15,8 @@ uint32_t CFG_SaveTempSessionCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal
 uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether the session waits for what its restore checkpoint differs by. Without a difference none is kept: whoever rolls
+// back by a number would go back to what runs.
+bool IsRestoreCheckpoint(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+uint32_t EndRestoreCheckpoint(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);

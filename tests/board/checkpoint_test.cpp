@@ -348,6 +348,35 @@ TEST_F(CheckpointScenario, WhatHasNoCheckpointIsNotLostByTheNextWork)
     EXPECT_EQ(Normal().size(), count + 1) << "nothing is left to be kept";
 }
 
+// Between two such commits there is no way back, and the next start still knows of both.
+TEST_F(CheckpointScenario, CommitsWithoutCheckpointAreCounted)
+{
+    for (const bool restarts : {false, true}) {
+        SCOPED_TRACE(restarts);
+        Commit();
+        const std::string before = Running();
+        PLT_SetDiskFree(0);
+        Commit();
+        Commit();
+        const std::string after = Running();
+        if (restarts) {
+            user.reset();
+            Restart();
+            user = std::make_unique<User>(*this);
+        }
+        PLT_SetDiskFree(UINT32_MAX);
+        EXPECT_EQ(Running(), after);
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, CFG_ERR_CKP_NUM_ERR);
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 2}), 60000).result, 0u);
+        EXPECT_EQ(Running(), before);
+        const CFG_CKP_INFO *kept =
+            CFG_GetPreCkp(CFG_GetLastCkp(&Block().stNormalList, Local()), &Block().stNormalList, Local());
+        EXPECT_STREQ(kept->stRec.UserName, "admin");
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+        EXPECT_EQ(Running(), after);
+    }
+}
+
 // The oldest checkpoint would make room for that state, and is just where the rollback goes.
 TEST_F(CheckpointScenario, AFullListStillTakesTheStateThatHasNone)
 {

@@ -28,7 +28,8 @@ protected:
         onMessage = [](DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal) -> uint32_t {
             if (DMS_QEB_MSG_GET_INTF(pstMsg) == CFG_INTF_TIMER)
                 return CFG_CompMsgProc(pstMsg, pstLocal);
-            return CFG_SaveRestoreCkpRspProc(pstMsg, pstLocal);
+            return pstMsg->ucMsgType == CFG_CFGI_GET_DIFF ? EndRestoreCheckpoint(pstMsg, pstLocal)
+                                                          : CFG_SaveRestoreCkpRspProc(pstMsg, pstLocal);
         };
         ASSERT_EQ(Commit(), CFG_OK);
         AddSession(TEMPORARY)->uiType = CFG_SSN_TYPE_TEMPORARY;
@@ -54,6 +55,18 @@ protected:
         dbms->Send(dbms->Make(CFG_CFGI_SAVE, TEMPORARY, CFG_MSGTRANS_TYPE_TER_RSP, block, 1));
         PLT_RunUntilIdle(5000);
     }
+    // What it differs by from the newest checkpoint.
+    void Tell(const std::string &difference)
+    {
+        constexpr uint8_t TEXT_BLOCK = 122;
+        constexpr uint16_t LEN = 4401, TEXT = 46, TEXT_LEN = 3246;
+        std::vector<uint8_t> block = {TEXT_BLOCK, 0, LEN & 0xFF, LEN >> 8};
+        block.resize(block.size() + LEN);
+        std::ranges::copy(difference, block.begin() + 4 + TEXT);
+        block[4 + TEXT_LEN] = static_cast<uint8_t>(difference.size());
+        dbms->Send(dbms->Make(CFG_CFGI_GET_DIFF, TEMPORARY, CFG_MSGTRANS_TYPE_TER_RSP, block, 1));
+        PLT_RunUntilIdle(5000);
+    }
     bool IsOver() const { return !DEP_GetSessionCB(TEMPORARY) && pstDomain->stCfgLock.usShareNum == 0; }
 
     std::unique_ptr<TestAgent> dbms;
@@ -64,6 +77,7 @@ TEST_F(RestoreCheckpoint, IsRecordedWhenTheConfigurationIsAnother)
     ASSERT_EQ(CFG_NotifyDbmsSaveRestoreCkp(pstLocal->uiLrID, 0, TEMPORARY, pstLocal), CFG_OK);
     EXPECT_EQ(Requests(), 1u);
     Answer(CFG_OK, "something new");
+    Tell("port port1");
     EXPECT_THAT(Ids(pstCb->stNormalList), ElementsAre(0, 1));
     EXPECT_TRUE(IsOver());
 }
@@ -79,6 +93,16 @@ TEST_F(RestoreCheckpoint, IsDroppedWhenNothingChangedOrTheDiskIsFull)
         EXPECT_FALSE(IsIn(CKP, 1));
         EXPECT_TRUE(IsOver());
     }
+}
+
+TEST_F(RestoreCheckpoint, IsDroppedWhenAnotherVersionTellsTheSameInOtherWords)
+{
+    ASSERT_EQ(CFG_NotifyDbmsSaveRestoreCkp(pstLocal->uiLrID, 0, TEMPORARY, pstLocal), CFG_OK);
+    Answer(CFG_OK, "in other words");
+    EXPECT_FALSE(IsOver());
+    Tell("");
+    EXPECT_THAT(Ids(pstCb->stNormalList), ElementsAre(0));
+    EXPECT_TRUE(IsOver());
 }
 
 TEST_F(RestoreCheckpoint, IsAskedForAgainUntilSomebodyAnswers)
@@ -103,6 +127,7 @@ TEST_F(RestoreCheckpoint, IsAskedForAgainUntilSomebodyAnswers)
     PLT_Advance(10000);
     EXPECT_EQ(Requests(), 3u);
     Answer(CFG_OK, "something new");
+    Tell("port port1");
     EXPECT_TRUE(IsOver());
 }
 

@@ -110,9 +110,11 @@ CFG_CKP_SAVE_RESULT CheckpointWriter::Write(const Configuration &running, const 
     if (!text)
         return {result, 0};
     const PackedText::Archive archive = text->Pack(name);
-    result = archive.bytes.empty() ? CFG_ERR_MALLOC_FAILED : Store(running.vs, name, archive.bytes);
+    if (archive.bytes.empty())
+        return {CFG_ERR_MALLOC_FAILED, 0};
+    result = Store(running.vs, name, archive.bytes);
     if (result)
-        return {result, 0};
+        return {result, archive.checksum};
     if (written.size() == CFG_CKP_MAX_NUM)
         written.pop_front();
     written.push_back({running.vs, name, archive.checksum, text->Source()});

@@ -42,7 +42,7 @@ public:
     CheckpointWriter();
     ~CheckpointWriter();
     // The name is one without a folder. After result 0 the file is on disk. Equal configurations have
-    // equal checksums, however they came about.
+    // equal checksums, however they came about, and also when there was no room for the file.
     CFG_CKP_SAVE_RESULT Write(const Configuration &running, const std::string &name);
     // What a checkpoint was written from; null when its file has to be read, or is gone.
     std::shared_ptr<const Snapshot> Find(uint32_t vs, const std::string &path, uint32_t checksum) const;

@@ -216,10 +216,10 @@ uint32_t CFG_RollbackByCommitNum(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiNum, C
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCkpCb");
     if (RunsProtected(pstLocal)) // the newest checkpoint is that of the configuration which the protection hides
         return Fail(CFG_INFO_DCN_PROTECTED, "RunsProtected");
-    // What runs may be one commit ahead of the newest checkpoint.
-    const uint32_t uiAhead =
-        CFG_IsExistOnePhaseCommit(pstContext->uiLrId, pstContext->uiVrId, pstLocal) == CFG_COMMIT_NOT_KEPT;
-    if (uiNum == 0 || uiNum > pstCkpCb->stNormalList.uiCount + uiAhead)
+    // Between commits that found no room for their checkpoints there is nothing to go back to.
+    const uint32_t uiUnkept = CFG_IsExistOnePhaseCommit(pstContext->uiLrId, pstContext->uiVrId, pstLocal);
+    const uint32_t uiAhead = uiUnkept ? uiUnkept - 1 : 0;
+    if (uiNum == 0 || uiNum < uiAhead || uiNum > pstCkpCb->stNormalList.uiCount + uiAhead)
         return Fail(CFG_ERR_CKP_NUM_ERR, "uiCkpNum");
     CFG_CKP_INFO *pstCkp = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal);
     for (uint32_t uiStep = uiAhead; pstCkp && uiStep < uiNum; ++uiStep)

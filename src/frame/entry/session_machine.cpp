@@ -4,6 +4,7 @@
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/difference/difference_query.h"
+#include "checkpoint/restore_checkpoint.h"
 #include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/rollback/rollback_target.h"
 #include "commit/commit_effect.h"
@@ -653,6 +654,8 @@ uint32_t CFG_MsgGetDiffProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG *
     CFG_CHANGE_RECORD_CB &stRecord = pstLocal->stFile.stChangeRecord;
     if (usSessionId != CFG_SESSION_NONE && usSessionId == stRecord.usSessionId)
         return CFG_GetDiffRspProForConfigChange(&stRecord, pstMsg, pstLocal);
+    if (IsRestoreCheckpoint(usSessionId, pstLocal))
+        return EndRestoreCheckpoint(pstMsg, pstLocal);
     const CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(usSessionId, MsgTransNo(pstMsg), pstLocal);
     if (!pstContext || !pstContext->pMsg)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "ErrGetContext");
