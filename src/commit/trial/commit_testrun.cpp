@@ -117,6 +117,10 @@ private:
         if (IsTrial())
             if (uint32_t uiRet = Judge(CFG_CopyPersistOnCommit))
                 return Stop(uiRet);
+        if (IsTrial() && !KeepRoom(*pstTrial)) { // it could not be taken back
+            GiveRoom(*pstTrial);
+            return Stop(CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE);
+        }
         if (!bEmpty)
             return CFG_OK;
         if (bHasLabel)
@@ -201,8 +205,10 @@ TrialOutcome SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DA
     if ((pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) == CFG_COMMIT_TRIAL) {
         if (enEnd != CommitEnd::REFUSED)
             return BeginOrProlongTrial(usSessionId, *pstTrial, pstInfo->uiTimeoutLen, bStored, pstLocal);
-        if (pstTrial->enTestrunState == CFG_TESTRUN_IDLE) // the trial has not begun, and needs no checkpoint
+        if (pstTrial->enTestrunState == CFG_TESTRUN_IDLE) { // the trial has not begun, and needs no way back
+            GiveRoom(*pstTrial);
             CFG_DeleteCkpMngFile(pstSession->uiVrId, CFG_TESTRUN_CKP_FILE);
+        }
         return {};
     }
     if (!bRuns || enEnd == CommitEnd::REFUSED || usSessionId <= CFG_SSN_LAST_BUILT_IN)

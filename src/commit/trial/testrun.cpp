@@ -80,13 +80,6 @@ void StopTimers(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 // The way back must be open on a full disk, too: this file beside it holds the room that the rollback needs.
 constexpr char ROOM_FILE[] = "testrun_checkpoint.room";
 
-void KeepRoom(const CFG_TESTRUN_HANDLE &stHandle)
-{
-    char szPath[CFG_PATH_LEN];
-    if (CFG_GetTargetCkpMngFileFullPath(szPath, ROOM_FILE, stHandle.Vs) == CFG_OK)
-        PLT_KeepRoom(szPath);
-}
-
 // The token by which the trial can be confirmed, if its commit has named one.
 void TakePersistId(CFG_TESTRUN_HANDLE &stHandle)
 {
@@ -201,6 +194,12 @@ void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
     stHandle.ucAbortType = 0;
     for (char *szSecret : {stHandle.szPersistId, stHandle.szPendingPersistId})
         memset_s(szSecret, sizeof(stHandle.szPersistId), 0, sizeof(stHandle.szPersistId));
+}
+
+bool KeepRoom(const CFG_TESTRUN_HANDLE &stHandle)
+{
+    char szPath[CFG_PATH_LEN];
+    return CFG_GetTargetCkpMngFileFullPath(szPath, ROOM_FILE, stHandle.Vs) == CFG_OK && PLT_KeepRoom(szPath);
 }
 
 void GiveRoom(const CFG_TESTRUN_HANDLE &stHandle)

@@ -55,6 +55,7 @@ void GoOnWithTrials(CFG_LOCAL_DATA *pstLocal);
 void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
 // Before its way back: the room that was kept for it on the disk.
 void GiveRoom(const CFG_TESTRUN_HANDLE &stHandle);
+bool KeepRoom(const CFG_TESTRUN_HANDLE &stHandle); // false: the disk has too little
 // Its way back has failed, or could not begin: the trial runs on until the next try, here or on the board that takes
 // over.
 void TakeBackLater(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal);

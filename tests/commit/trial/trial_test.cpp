@@ -270,6 +270,22 @@ TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
     }
 }
 
+// Its way back would find too little, and what was to be tried would stay.
+TEST_F(TrialScenario, ItIsRefusedWithoutRoomForItsWayBack)
+{
+    constexpr uint32_t LITTLE_KB = 30;
+    User owner(*this);
+    PLT_SetDiskFree(LITTLE_KB);
+    EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE);
+    EXPECT_EQ(Running(), before);
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_EQ(Begin(owner, "port port1 mtu 9200"), 0u);
+    PLT_SetDiskFree(0);
+    PLT_Advance(MINUTE);
+    EXPECT_EQ(Running(), before);
+    PLT_SetDiskFree(UINT32_MAX);
+}
+
 TEST_F(TrialScenario, ARollbackThatCannotStartIsTriedAgain)
 {
     constexpr uint32_t RETRY_MS = 10000;
