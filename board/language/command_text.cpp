@@ -759,6 +759,8 @@ uint32_t TextLoader::Apply(const Command &command)
     for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
         if (command.row.View().IsSet(field.usFid))
             row.Set(field.usFid, command.row.View().Value(field));
+        else if (takesWhole && !command.undo && IsOfProduct(info.uiCid))
+            row.Clear(field.usFid);
     for (uint16_t fid : command.clear)
         row.Clear(fid);
     change.uiNewLen = static_cast<uint32_t>(row.Bytes().size());

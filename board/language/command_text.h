@@ -86,6 +86,9 @@ public:
     // there: only the lines that differ are applied. Both texts are this board's own. False: the whole text must be
     // loaded, and this copy is of no use.
     bool LoadChanges(std::string_view earlier, std::string_view text);
+    // The text is of another version's board, whose lines tell objects of the product whole: they take nothing from
+    // this version's default records.
+    void TakeObjectsWhole() { takesWhole = true; }
     const std::string &Error() const { return error; }
     uint32_t NextIndex() const { return nextIndex; }
 
@@ -93,6 +96,7 @@ private:
     uint32_t Apply(const Command &command);
     Configuration configuration;
     uint32_t nextIndex; // far from those that objects have already
+    bool takesWhole = false;
     std::string error;
 };
 

@@ -160,6 +160,8 @@ private:
         if (file.content->Result())
             return file.content->Result();
         TextLoader loader(file.content->Db());
+        if (file.checksum && file.text.find(VersionLines()) == file.text.npos)
+            loader.TakeObjectsWhole();
         const uint32_t result = loader.Load(file.text, hasUnknown);
         file.nextIndex = loader.NextIndex();
         return result;

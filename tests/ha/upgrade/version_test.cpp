@@ -243,7 +243,9 @@ TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
 {
     Fill();
     KillStandby();
-    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    ModelChanges changes = NEW_PORTS;
+    changes.back().second.replace(0, strlen("row port 1=port1"), "row port 1=port1 3=1");
+    ASSERT_EQ(Order(UpgradeOrder::START, Product(changes)), 0u);
     EXPECT_EQ(Order(UpgradeOrder::CONFIRM), CFG_ERR_OP_TYPE_INVALID);
     Fill();
     KillStandby();
@@ -251,6 +253,14 @@ TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
     ExpectOld();
     Restart();
     EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_DB) << "not from the text of the startup file";
+    ExpectNew();
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Rollback({.commits = 1}), MINUTE_MS).result, 0u) << "its start is no commit";
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port mgmt mtu 1400"), HasSubstr("port port2"), Not(HasSubstr("portaddr")),
+                                 Not(HasSubstr("duplex 1"))))
+        << "a default of the new version";
+    ASSERT_EQ(Ask(user.Session().Rollback({.commits = 1}), MINUTE_MS).result, 0u);
+    user.End();
     ExpectNew();
     ASSERT_EQ(Commit("mirror port1 to port2"), 0u);
     Fill();
