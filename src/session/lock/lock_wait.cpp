@@ -73,13 +73,16 @@ uint32_t GetLockWait(const CFG_LOCK_REQ &stReq, const DMS_MSG &stMsg, uint32_t &
 
 void EndWaitForFirstCopy(CFG_LOCAL_DATA *pstLocal)
 {
-    const uint64_t ullSoon = KEL_MillSecNow() + WAIT_SHORT_MS;
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (CFG_IsNullQueue(stVrCb.MsgExQID, pstLocal))
             continue;
-        for (CFG_WAIT_MSG_BUF &stParked : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[stVrCb.MsgExQID].stMsgList))
-            if (WantsLock(stParked) && stParked.ullWaitEnd > ullSoon &&
+        for (CFG_WAIT_MSG_BUF &stParked : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[stVrCb.MsgExQID].stMsgList)) {
+            const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stParked.usSessionId);
+            const bool bOwnTime = DEP_IsSessionInWaitMode(stParked.usSessionId) && pstSession && pstSession->usWaitTime;
+            const uint32_t uiMs = bOwnTime ? pstSession->usWaitTime * 1000u : WAIT_SHORT_MS;
+            if (WantsLock(stParked) && stParked.ullWaitEnd > KEL_MillSecNow() + uiMs &&
                 !CFG_IsSysSessionByID(stParked.usSessionId, pstLocal) && !IsPatient(stParked.usSessionId, pstLocal))
-                CFG_AdjustMsgTimeout(&stParked, WAIT_SHORT_MS, pstLocal);
+                CFG_AdjustMsgTimeout(&stParked, uiMs, pstLocal);
+        }
     }
 }

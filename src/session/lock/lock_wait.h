@@ -9,5 +9,5 @@ uint32_t GetLockWait(const CFG_LOCK_REQ &stReq, const DMS_MSG &stMsg, uint32_t &
 
 // The standby's first copy keeps everybody out, and ends by itself, at the latest some minutes after the standby has
 // fallen silent: whoever meets it waits for its end. Then those who have waited take turns, and one who meets another
-// user's lock has to wait for that no longer than a minute.
+// user's lock waits for that as long as his session does at any other time, or a minute.
 void EndWaitForFirstCopy(CFG_LOCAL_DATA *pstLocal);
