@@ -82,7 +82,8 @@ std::span<const Console::Command> Console::Commands()
         {"shutdown", "shutdown", "ends the board", &Console::ShutDown, false},
         {"display", "display [current|candidate|startup] [CLASS [KEY]...]",
          "what runs, what your changes set, or what is saved", &Console::Display, true},
-        {"display", "display checkpoints", "what a rollback can go back to, newest first", &Console::Display, true},
+        {"display", "display checkpoints", "what a rollback can go back to, newest first; automatic ones stand last",
+         &Console::Display, true},
         {"display", "display history [ID]", "what each commit has changed, newest first, or one of them",
          &Console::Display, true},
         {"display", "display files", "the saved configurations", &Console::Display, true},
@@ -657,6 +658,11 @@ Task<uint32_t> Console::Commit(std::string text)
     const std::string chosen = OtherStartupFile();
     const bool isEmpty = !HasEdits();
     Reply reply = co_await session.Commit(wish);
+    if (reply.result == CFG_INFO_NO_TRIAL &&
+        !isEmpty) { // somebody has ended it meanwhile: the changes need it no longer
+        wish.persistId.clear();
+        reply = co_await session.Commit(wish);
+    }
     if (Tells(reply, CFG_INFO_NO_CHECKPOINT_BUT_OK))
         Print("the changes are effective, but no checkpoint could be kept of them\n");
     if (!reply.result && wish.kind != TRIAL) {

@@ -75,6 +75,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
                               "lacks"},
     {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
     {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
+    {CFG_ERR_FILE_OPEN_FAIL, "the disk could not be written"}, // a rollback begins by making files empty
     // Partners that don't answer
     {CFG_ERR_MSG_PROC_TIME_OUT, "it has taken too long; look at what is in force before you try again"},
     {CFG_ERR_ROLLBACK_TIMEOUT, "it has taken too long; look at what is in force before you try again"},
