@@ -123,6 +123,15 @@ TEST_F(AutomaticCheckpoints, TheDayThatLacksTheirHourHasOneToo)
     tzset();
 }
 
+TEST_F(AutomaticCheckpoints, AClockThatIsSetBackHoldsNoneUp)
+{
+    Pass(3, 5);
+    GoTo(1, 2, 1);
+    Configure("port port1 mtu 1900");
+    Wait(65);
+    EXPECT_THAT(Days(), ElementsAre("20270305", "20270102"));
+}
+
 // The start protects the file that a power cut in the very first one has left.
 TEST_F(AutomaticCheckpoints, TheFirstOneMayBeCutOff)
 {
