@@ -55,10 +55,11 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT, "the changes are taken back, but no checkpoint was kept of it"},
     {CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE, "the disk has no room for a checkpoint"},
     // Files
-    {CFG_ERR_FILENAME_INVALID, "that is no name for a startup file: NAME.dat, .cfg, .zip or .db, without a folder; "
-                               "in a virtual system only .cfg or .zip"},
+    {CFG_ERR_FILENAME_INVALID, "that is no name for a startup file: NAME.dat, .cfg, .zip or .db, without a folder or "
+                               "blanks; in a virtual system only .cfg or .zip"},
     {CFG_ERR_FILE_IS_NOT_EXIST, "there is no such file"},
     {CFG_ERR_FILE_NOT_EXIST, "there is no such file"},
+    {PLT_ERR_SYSTEM, "the operating system has refused it; the log says where"},
     {PLT_ERR_NO_FILE, "something that this needs is missing; the log names it"},
     {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the board's next save"},
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
