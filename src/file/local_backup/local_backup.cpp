@@ -115,6 +115,13 @@ uint32_t SettingsTable(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiDbId, uint
     return CFG_OK;
 }
 
+// Whoever has typed them is sent to the log.
+uint32_t Refuse(const char *szWhy, CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_Diag(pstLocal->ThisCid, CFG_ERR_PARA_INVALID, "The settings of the local backup are refused: %s.", szWhy);
+    return CFG_ERR_PARA_INVALID;
+}
+
 } // namespace
 
 // ---- The settings --------------------------------------------------------------------------------
@@ -157,11 +164,11 @@ uint32_t CFG_AutoBackupLocalSet(const CFG_AUTOBAK_LOCAL_REC *pstRec, CFG_LOCAL_D
     CFG_AUTOBAK_LOCAL_CB *pstBackup = &pstAutoSave->stLocalBackup;
     // The board has one folder and one list of backups: those of another system would take the place of its own.
     if (pstRec->IsEnable && pstBackup != SystemBackup(pstLocal))
-        return Fail(CFG_ERR_PARA_INVALID, "LocalBackupOfVs");
+        return Refuse("only the board itself has such backups", pstLocal);
     if (pstRec->IsEnable && (!pstRec->uiIntervalDays || !pstRec->FileNum))
-        return Fail(CFG_ERR_PARA_INVALID, "NoLocalBackup"); // on, and there would never be one
+        return Refuse("without an interval, or with no files to keep, there would never be one", pstLocal);
     if (*pstRec->FilePostfix && !CFG_ValidateFileName((std::string("x.") + pstRec->FilePostfix).c_str(), pstLocal))
-        return Fail(CFG_ERR_PARA_INVALID, "BackupPostfix"); // no save would take such a name
+        return Refuse("no save would take a name with that postfix", pstLocal);
     if (uint32_t uiRet = CFG_AutoBackupLocalSetValue(pstBackup, pstRec, pstLocal))
         return uiRet;
     pstBackup->pstAutoSave = pstAutoSave;
