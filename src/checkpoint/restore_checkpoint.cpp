@@ -12,7 +12,6 @@
 #include "checkpoint/difference_text.h"
 #include "checkpoint/management_file.h"
 #include "checkpoint/user_label.h"
-#include "file/extra_info.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/own_request.h"
@@ -88,16 +87,8 @@ void KeepLater(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA 
         return;
     const bool bAhead = pstNewest->stRec.uiCkpCrc != uiCrc;
     pstInfo->uiOnePhase = bAhead ? std::max(pstInfo->uiOnePhase, CFG_COMMIT_NOT_KEPT) : 0;
-    CFG_EXTRA_INFO stChange;
-    ReadLastChange(uiLrID, uiVrID, stChange, pstLocal);
-    const QEB_SYSTIME stGmt = stChange.stChange;
-    QEB_SYSTIME stTime{};
-    if (QEB_Gmt2LocalTime(&stGmt, &stTime) == PLT_OK)
-        pstInfo->stTime = {
-            stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond, 0};
-    else
-        CMF_GetCurrentTime(&pstInfo->stTime);
-    CopyText(pstInfo->szUserName, stChange.acChangeUser);
+    CMF_GetCurrentTime(&pstInfo->stTime);
+    pstInfo->szUserName[0] = '\0'; // nobody knows any more whose commit it was
 }
 
 // Another version of the product tells the same configuration by another text. So the DBMS component is asked what

@@ -1,7 +1,5 @@
 #include "file/extra_info.h"
 
-#include <algorithm>
-
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
 #include "file/startup/startup_copy.h"
@@ -299,18 +297,6 @@ uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
     if (!bBuildrun && pstLocal->CompState != CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
         CFG_UpdateExtraInfoToMngFile(usSessionId, pstLocal);
     return CFG_OK;
-}
-
-void ReadLastChange(uint32_t uiLrID, uint32_t uiVrID, CFG_EXTRA_INFO &stInfo, CFG_LOCAL_DATA *pstLocal)
-{
-    stInfo = {};
-    Description desc;
-    if (desc.Read(uiLrID, uiVrID, pstLocal))
-        return;
-    const auto *pstExtra = std::ranges::find_if(
-        desc->astExtra, [uiVrID](const CFG_EXTRA_INFO &stExtra) { return stExtra.uiVsId == uiVrID; });
-    if (pstExtra != std::end(desc->astExtra))
-        stInfo = *pstExtra;
 }
 
 uint32_t CFG_UpdateExtraInfoToMngFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

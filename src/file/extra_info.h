@@ -49,6 +49,3 @@ uint32_t CFG_UpdateExtraInfoToMngFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstL
 CFG_MSG_FN CFG_QueryFileExtraInfo;
 
 } // extern "C"
-
-// Who changed the running configuration last, and when, also before this start. A year of 0: nobody knows.
-void ReadLastChange(uint32_t uiLrID, uint32_t uiVrID, CFG_EXTRA_INFO &stInfo, CFG_LOCAL_DATA *pstLocal);

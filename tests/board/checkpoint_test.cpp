@@ -371,7 +371,8 @@ TEST_F(CheckpointScenario, CommitsWithoutCheckpointAreCounted)
         EXPECT_EQ(Running(), before);
         const CFG_CKP_INFO *kept =
             CFG_GetPreCkp(CFG_GetLastCkp(&Block().stNormalList, Local()), &Block().stNormalList, Local());
-        EXPECT_STREQ(kept->stRec.UserName, "admin");
+        EXPECT_STREQ(kept->stRec.UserName, restarts ? "-" : "admin");
+        EXPECT_STREQ(kept->stRec.Descrip, "2 commits");
         EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
         EXPECT_EQ(Running(), after);
     }
