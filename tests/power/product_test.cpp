@@ -193,6 +193,26 @@ TEST_F(DatabaseProduct, GoesBackToItsOwnFileAfterAnUpgradeThatWasUndone)
     EXPECT_STREQ(next, "qebcfg.db");
 }
 
+// What ran has a store then, and is given up all the same.
+TEST_F(DatabaseProduct, NamesAnotherFileOrNoneAfterACommitBehindAChoice)
+{
+    const std::string fresh = Running();
+    Settle("mine.cfg");
+    ASSERT_EQ(Save("named.cfg"), 0u);
+    const std::string saved = Running();
+    for (const auto &[name, due] : {std::pair("home/named.cfg", saved), {"", fresh}}) {
+        ASSERT_EQ(Choose("mine.cfg"), 0u);
+        Commit("port mistake");
+        ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, *name ? Real(name).c_str() : ""), 0u);
+        Restart();
+        EXPECT_EQ(Running(), due) << name;
+        Commit("port answered");
+        const std::string before = Running();
+        Restart();
+        EXPECT_EQ(Running(), before) << name;
+    }
+}
+
 TEST_F(DatabaseProduct, ReplaysATextOnceAndThenKeepsToItsOwnFile)
 {
     std::ofstream(Real("home/foreign.cfg")) << "#\r\nport foreign\r\n#\r\n";

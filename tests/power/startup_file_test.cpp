@@ -1,5 +1,6 @@
 // What the next start gives after saves, choices and trials.
 
+#include <map>
 #include <optional>
 
 #include "cut.h"
@@ -314,6 +315,44 @@ TEST_P(EachKind, CommitsAfterAStartWithoutADamagedFileAreKept)
     const std::string before = Running();
     Restart();
     EXPECT_EQ(Running(), before);
+}
+
+// Somebody may mend that, or make room. A start gives nothing up by itself.
+TEST_P(EachKind, WhatAStartCannotReadWaitsUntilSomethingElseIsInItsPlace)
+{
+    Settle(mine);
+    const std::string unread(300, '#');
+    for (const std::string meanwhile : {"nothing", "a save that fails", "a commit"}) {
+        SCOPED_TRACE(meanwhile);
+        Commit("port before" + std::to_string(meanwhile.size()));
+        std::string due = Running();
+        ShutDown();
+        std::map<std::string, std::string> files;
+        for (const std::string area : {"/qebv8/os/run/", "/qebv8/os/runbak/"})
+            for (const std::string &name :
+                 {"home/" + mine, std::string("data/app/config.dat"), std::string("data/box/running.dat")})
+                if (const std::string file = folder + area + name; fs::exists(file)) {
+                    files[file] = ContentOf(file);
+                    std::ofstream(file) << unread;
+                }
+        Start();
+        EXPECT_THAT(board::ReportOfStart().text, HasSubstr("start again before you commit"));
+        Pass(2 * 3600 * 1000); // nor does the board save by itself
+        if (meanwhile == "a save that fails") {
+            PLT_SetDiskFree(16);
+            EXPECT_NE(Save(mine), 0u);
+            PLT_SetDiskFree(UINT32_MAX);
+        } else if (meanwhile == "a commit") {
+            Commit("port instead");
+            due = Running();
+        }
+        SwitchOff();
+        for (const auto &[file, content] : files)
+            if (ContentOf(file) == unread)
+                std::ofstream(file) << content;
+        Start();
+        EXPECT_EQ(Running(), due);
+    }
 }
 
 // The policy says whether a save has a text at all.
