@@ -1,25 +1,10 @@
-// The note on the choice of a startup file. When somebody chooses or fetches one with another configuration than the
-// running one, the board leaves that file alone (file/save/own_save.h). The same holds when somebody chooses to have no
-// startup file. Each domain has its note in the startup profile, and the standby gets it with the name of the file:
+// What somebody wants of a startup file. point_base.h tells what changes it. Each domain has its note in the startup
+// profile, and the standby gets it with the name of the file:
 //
-//   event                                              NONE        CHOSEN      COMMITTED
-//   choice of another configuration, or of no file;
-//     a fetched startup file                           CHOSEN      CHOSEN      CHOSEN
-//   choice of the running configuration                NONE        NONE        NONE
-//   commit, also in a virtual system, or of values
-//     that are there already; confirmed trial          NONE        COMMITTED   COMMITTED
-//   save into the startup file                         NONE        NONE        NONE
-//   a session's order to keep what runs                NONE        COMMITTED   COMMITTED
-//   start that takes the startup file                  NONE        NONE        NONE
-//   start that cannot read all of that file            as it was
-//   start from the store                               NONE        -           COMMITTED
-//   start from the database of an upgrade              NONE        -           COMMITTED
-//   trial that is taken back, edit of the board's own  as it was
-//   take-over, fill of a standby                       as it was
-//
-// A deletion of the configuration data leaves a note, too, until the next choice or save. DELETED counts as NONE here.
-// By this note a start tells a deleted startup file from a lost one, and takes no default file in its place. The
-// standby gets the note when such a start has left the board without a startup file.
+//   NONE        the board may write what runs into that file (file/save/own_save.h)
+//   CHOSEN      the next start is to give what the file has, or nothing without a file. The board leaves it alone
+//   COMMITTED   the same file, but somebody has committed since: the next start gives what runs, and the file stays
+//   DELETED     as NONE; the configuration data were deleted. A start takes no default file in their place
 #pragma once
 #include "cfg.h"
 

@@ -1,18 +1,33 @@
-// What the next start gives. The base of the configuration points tells it:
+// What the next start gives. Three durable facts tell it, and this table is all that changes them:
 //
-//   0      the configuration of the startup file, or nothing without one
-//   else   what runs: the database with that flow identifier, and the points, which are the commits since then. The
-//          database is the store (running_store.h), if there is one, and otherwise that of the startup file.
+//   base     0: the configuration of the startup file, or nothing without one. Otherwise what runs: the database with
+//            that flow identifier, and the configuration points, which are the commits since then
+//   store    that database (running_store.h). Without a store it is the one of the startup file
+//   choice   what somebody wants of the startup file (choice.h)
 //
-//   event                                                       base
-//   choice of a file with another configuration, or of none     0, together with the startup file's name
-//   choice of what runs                                         stays, or that of the chosen file
-//   somebody's commit                                           stays; for 0: a store is written
-//   save into the startup file                                  that of the file
-//   start that takes the startup file                           that of the file; for a text a store is written
+//   event                                                      base                store   choice
+//   commit, also in a virtual system; confirmed trial;
+//     order to keep what runs; another running database        stays *             stays   CHOSEN -> COMMITTED
+//   upgrade                                                    the store's         anew    stays
+//   save into the startup file, or choice of the one that
+//     was saved last                                           the file's          goes    NONE
+//   choice of another file with the running configuration      the store's         anew    NONE
+//   choice of another configuration, or of no file             0                   goes    CHOSEN
+//   deletion of the configuration data                         0                   goes    DELETED
+//   start that takes the startup file                          the file's, or 0    goes    NONE
+//                                                              for a text
+//   start that goes on with what ran; start that cannot load
+//     what is due; trial that is taken back                    stays               stays   stays
 //
-// The base moves only after the files of the next start are in place, and old points are deleted only after the base
-// has moved. So files and points fit together whenever the power fails.
+//   * if it leads to what runs. Otherwise a store is written, and has the base
+//
+// A start gives nothing up. What it could not load waits, whole and where it lies, also in virtual systems
+// (vs/held_file.h), and the next start tries again. Until somebody has put something else in its place, the base
+// counts as 0, commits leave no points, and the board saves nothing by itself.
+//
+// What is new takes its place before the old goes: files first, then the base, then old points. So they fit together
+// whenever the power fails, and without room all stays as it was. A standby that is filled keeps its own next start
+// until all has come (own_start.h).
 #pragma once
 #include "file/save/save.h"
 

@@ -1,17 +1,9 @@
 // The store: a database of what runs, on which the configuration points build where that is not the database of the
 // startup file. A start that goes on with what runs takes the store first, whatever startup file there is.
+// point_base.h tells when it is written and when it goes. It is also written when a commit has found no room for its
+// point, when there are too many points, and before the startup file changes under them.
 //
-// It is written when
-//   - somebody commits behind the choice of another file, or behind a start from a text
-//   - a session orders that what runs is kept, as the console does behind such a start
-//   - a commit has found no room for its point, or there are too many points
-//   - the startup file is about to change under the points
-//   - an upgrade begins or ends, or an application has the running database replaced
-// It goes, before the points that it needs, with
-//   - a save into the startup file, or the choice of the file that was saved last
-//   - a start that takes another configuration
-//
-// Writing takes some milliseconds, so nobody waits for a save. See point_base.h for what the next start gives.
+// Writing takes some milliseconds, so nobody waits for a save.
 #pragma once
 #include "cfg.h"
 
@@ -20,8 +12,8 @@ uint32_t WriteRunningDatabase(const char *szPath);
 
 // The points build on what runs from now on, and those that the store holds are deleted.
 uint32_t WriteStore(CFG_LOCAL_DATA *pstLocal);
-// The same where no points lead to what runs, as behind an upgrade. Without room what there was waits for the next start,
-// and the active board tries again at each tick.
+// The same where no points lead to what runs, as behind an upgrade. Without room what there was waits for the next
+// start, and the active board tries again at each tick.
 uint32_t StoreWithoutPoints(CFG_LOCAL_DATA *pstLocal);
 // The standby writes its own. A commit brings this news along.
 void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal);
