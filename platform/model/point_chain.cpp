@@ -156,7 +156,7 @@ void PointChain::Close()
 void PointChain::Forget()
 {
     m_log.Close();
-    m_sealedAt = 0;
+    m_sealedAt = m_lastWaiting = 0;
     m_open = m_waits = m_sealed = m_broken = m_hasBase = m_hasExtra = false;
     m_points.clear();
     m_trials.clear();
@@ -251,7 +251,7 @@ uint32_t PointChain::Base()
 
 uint32_t PointChain::Last()
 {
-    uint32_t base = Base();
+    uint32_t base = std::max(Base(), m_lastWaiting);
     return m_points.empty() ? base : std::max(base, m_points.rbegin()->first);
 }
 
@@ -291,9 +291,11 @@ bool PointChain::LeaveToNextStart()
 {
     if (IsVoid() || (!m_hasBase && m_points.empty()))
         return false;
+    const uint32_t last = Last();
     Forget();
     m_open = m_hasBase = m_waits = true;
     m_base = 0;
+    m_lastWaiting = last;
     return true;
 }
 

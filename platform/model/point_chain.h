@@ -52,7 +52,8 @@ public:
     // The base was set to 0: the points don't build on what the next start loads.
     bool IsVoid() { return Ready().m_hasBase && m_base == 0; }
     // The start could not load what the points build on, and the next one may. Until there is another base the chain is
-    // empty, with the base 0, and the disk stays as it is. False: there is nothing that could wait.
+    // empty, with the base 0, and the disk stays as it is. The numbers go on, so that no point which waits comes on top of
+    // a database that is saved meanwhile. False: there is nothing that could wait.
     bool LeaveToNextStart();
     bool Waits() const { return m_waits; }
     uint32_t Last();
@@ -123,6 +124,7 @@ private:
 
     bool m_open = false, m_broken = false;
     bool m_waits = false; // what is on the disk is for the next start
+    uint32_t m_lastWaiting = 0; // the newest point there
     bool m_hasBase = false, m_hasExtra = false;
     bool m_mayHaveLost = false;
     bool m_cannotRead = false; // the point that was to be read last

@@ -209,22 +209,9 @@ bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DAT
     return IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal);
 }
 
-uint32_t PreparePointBaseForSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
-{
-    char szNext[CFG_FILE_NAME_LEN] = "";
-    if (stSave.uiVrId || !IsNextStartupPath(stSave.uiLrId, 0, stSave.aucFileName, pstLocal))
-        return CFG_OK;
-    if (!PLT_DmDoPointsWait())
-        return WritesStartupDatabase(stSave, pstLocal) ? CFG_OK : KeepInStore(pstLocal);
-    const uint32_t uiRet = CFG_GetNextStartupFile(stSave.uiLrId, 0, szNext, pstLocal);
-    return uiRet ? uiRet : PLT_DmExpectStartup(szNext);
-}
-
 void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0;
-    if (pstSave->uiRet && PLT_DmDoPointsWait())
-        PLT_DmExpectStartup(""); // the next start tries again
     if (!ReadBaseOfSave(*pstSave, uiBase, pstLocal))
         return;
     if (PLT_DmArePointsVoid()) // so is a store, until now
@@ -275,13 +262,13 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     // Whoever chooses what runs gives up no commit, also of a virtual system. So that goes on while the name changes.
     if (bPoints && bRuns && !bBuilds && WriteStore(pstLocal))
         bRuns = false;
-    const bool bOther = bPoints && !bRuns, bBaseMoves = bOther || (bPoints && PLT_DmDoPointsWait());
-    if (uint32_t uiRet = bBaseMoves ? PLT_DmExpectStartup(szName) : CFG_OK)
+    const bool bOther = bPoints && !bRuns;
+    if (uint32_t uiRet = bOther ? PLT_DmExpectStartup(szName) : CFG_OK)
         return Fail(uiRet, "ExpectStartup");
     const uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal);
     char szNext[CFG_FILE_NAME_LEN] = "";
     if (CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK && strcmp(szNext, szName) != 0) {
-        if (bBaseMoves)
+        if (bOther)
             PLT_DmExpectStartup("");
         return uiRet;
     }

@@ -55,8 +55,6 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
 
 // Whether a save writes a database on which points can build.
 bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal);
-// Before a save puts its files in place: the old points don't fit them. A failure leaves everything as it was.
-uint32_t PreparePointBaseForSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 // At the very end of a save: moves the base, and deletes the points that the saved database holds.
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 

@@ -154,7 +154,7 @@ bool IsStoreBeingReplaced()
 uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal)
 {
     const bool bNeeded = SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() &&
-                         !PLT_DmArePointsVoid() && !HasStore(pstLocal);
+                         (PLT_DmDoPointsWait() || (!PLT_DmArePointsVoid() && !HasStore(pstLocal)));
     return bNeeded ? WriteStore(pstLocal) : CFG_OK;
 }
 
