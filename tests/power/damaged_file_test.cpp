@@ -65,6 +65,21 @@ TEST_P(DamagedFile, TheOtherCopyServesAndMendsIt)
                   });
 }
 
+// It says, among other things, that commits outlast a start.
+TEST_P(DamagedFile, TheProductsPoliciesAreInItsBaseDatabaseAsWell)
+{
+    Settle("mine." + GetParam());
+    ASSERT_EQ(Save("older.cfg"), 0u);
+    SwitchOff();
+    ForEachDamage({"data/com_cb_cfg.dat"}, [&] {
+        EXPECT_EQ(Choose("older.cfg"), 0u);
+        Commit("port later");
+        const std::string before = Running();
+        Restart();
+        EXPECT_EQ(Running(), before);
+    });
+}
+
 // These have no copy. The saved configuration stays, and a loss is told.
 TEST_P(DamagedFile, NoCommitIsLostInSilence)
 {

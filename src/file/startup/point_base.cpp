@@ -14,6 +14,7 @@
 #include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
 #include "restore/dcn.h"
+#include "restore/source/chain.h"
 #include "vs/held_file.h"
 
 namespace
@@ -106,10 +107,12 @@ namespace
 
 uint32_t MoveBase(uint32_t uiBaseId, const char *szReason, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bLeft = PLT_DmDoPointsWait();
+    // Behind an upgrade or a replacement the start was good, and the notes are about what runs.
+    const CFG_RECOVER_INFO *pstStart = CFG_GetVsRecoverInfo(pstLocal->uiLrID, 0, pstLocal);
+    const bool bWaitsSinceStart = PLT_DmDoPointsWait() && pstStart && pstStart->ucResult != CFG_RECOVER_OK;
     const uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, szReason, pstLocal);
-    if (!uiRet && bLeft)
-        ForgetHeldFiles(pstLocal); // nobody goes on with what ran before the start
+    if (!uiRet && bWaitsSinceStart)
+        ForgetHeldFiles(pstLocal); // nobody goes on with what ran before
     return uiRet;
 }
 

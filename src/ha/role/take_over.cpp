@@ -31,6 +31,7 @@
 #include "ha/verification/verification.h"
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
+#include "platform/helpers/chosen_start.h"
 #include "platform/log/box.h"
 #include "restore/board_state.h"
 #include "restore/dcn.h"
@@ -102,6 +103,8 @@ void BecomeMaster(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 void ReloadDifferences(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0, uiLast = 0;
+    if (PLT_DmDoPointsWait()) // what is on the disk is not of what runs, and there was no room yet for that
+        return;
     CMF_DBDiff_Destroy(0);
     Report(CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal), "DBDiffInit");
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);

@@ -205,9 +205,9 @@ bool HasLostCommits(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     return uiBase != 0 && uiLast > uiBase;
 }
 
-// Whoever can't take the store lacks what is in it, and the points, since they build on it. An upgrade brings a
+// A start that can't take the store lacks what is in it, and the points, since they build on it. An upgrade brings a
 // database of its own, which has all of it; and a standby with other software can't take what it keeps.
-void GiveUpUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
+void TellOfUnusedStore(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     char szStore[CFG_PATH_LEN] = "";
     if (RPM_IsOnIssuStat() || IsOwnStartKept() || !FindStore(szStore, pstLocal) ||
@@ -246,7 +246,7 @@ void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         return;
     }
     ShareConfigPolicy(pstLocal);
-    GiveUpUnusedStore(stCtx, pstLocal);
+    TellOfUnusedStore(stCtx, pstLocal);
     NoteWaitingFilesAtStartBegin(!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK ||
                                      PLT_DmArePointsVoid(),
                                  pstLocal);
