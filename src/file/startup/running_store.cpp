@@ -66,16 +66,6 @@ uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
     return uiRet ? uiRet : PLT_MoveOver(ALONE, STORE);
 }
 
-// What there was waits meanwhile, and no commit may build on it.
-uint32_t TryLater(uint32_t uiRet)
-{
-    if (uiRet && uiRet != CFG_INFO_DCN_PROTECTED) {
-        PLT_DmLeaveToNextStart();
-        PLT_DmMissCommit();
-    }
-    return uiRet;
-}
-
 // Older software saved the database of its points beside a text that somebody had chosen. Such a database holds more than
 // the text. After the choice of another file it counted no longer.
 void TakeStoreOfOlderSoftware(CFG_LOCAL_DATA *pstLocal)
@@ -120,11 +110,6 @@ uint32_t WriteStore(CFG_LOCAL_DATA *pstLocal)
     return CFG_UpdateBaseConfigPointID(uiFlowId, "store", 0, pstLocal);
 }
 
-uint32_t StoreWithoutPoints(CFG_LOCAL_DATA *pstLocal)
-{
-    return TryLater(WriteStore(pstLocal));
-}
-
 void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal)
 {
     uint8_t aucPara[16]{};
@@ -137,7 +122,11 @@ uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRet = Write(ALONE, uiFlowId, pstLocal);
     if (!uiRet)
         uiRet = EndReplacement(pstLocal);
-    return Report(TryLater(uiRet), "ReplaceStore");
+    if (uiRet && uiRet != CFG_INFO_DCN_PROTECTED) { // what there was waits meanwhile, and no commit may build on it
+        PLT_DmLeaveToNextStart();
+        PLT_DmMissCommit();
+    }
+    return Report(uiRet, "ReplaceStore");
 }
 
 uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal)

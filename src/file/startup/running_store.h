@@ -12,14 +12,11 @@ uint32_t WriteRunningDatabase(const char *szPath);
 
 // The points build on what runs from now on, and those that the store holds are deleted.
 uint32_t WriteStore(CFG_LOCAL_DATA *pstLocal);
-// The same where no points lead to what runs, as behind an upgrade. Without room what there was waits for the next
-// start, and the active board tries again at each tick.
-uint32_t StoreWithoutPoints(CFG_LOCAL_DATA *pstLocal);
 // The standby writes its own. A commit brings this news along.
 void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal);
 // The same where the points are of another configuration, as at the end of a fill or of an upgrade, which numbers
-// anew. Whenever the power fails, either the old store counts with all its points, or the new one without any.
-// Without room it is as above.
+// anew. Whenever the power fails, either the old store counts with all its points, or the new one without any. Without
+// room the old one waits for the next start, and the active board tries again at each tick.
 uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal);
 // The same where the next start is to give the configuration of the startup file.
 uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal);

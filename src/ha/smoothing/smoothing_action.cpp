@@ -60,7 +60,7 @@ void KeepReplacement(CFG_LOCAL_DATA *pstLocal)
     if (!SavesEachCommit(pstLocal->stPolicy))
         return;
     NoteCommitBehindChoice(0, pstLocal);
-    pstLocal->stHa.uiReplacementRet = StoreWithoutPoints(pstLocal);
+    pstLocal->stHa.uiReplacementRet = ReplaceStore(pstLocal);
 }
 
 // ---- Actions that wait for a smoothing
