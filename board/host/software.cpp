@@ -153,6 +153,17 @@ uint32_t FetchVersions(const std::string &other)
     return CFG_OK;
 }
 
+bool HasRoomToStart(Version version)
+{
+    // The store, the startup files, and for a while what they replace; and small files.
+    constexpr uintmax_t COPIES = 4, OTHERS = 128 * 1024;
+    std::error_code failed;
+    uintmax_t needed = OTHERS + COPIES * fs::file_size(FolderOf(version) + DATABASE, failed);
+    for (const char *name : FILES)
+        needed += failed ? 0 : fs::file_size(FolderOf(version) + name, failed);
+    return failed || !CMF_IsDiskLow(SoftwareFolder().c_str(), needed, nullptr);
+}
+
 bool HasSoftwareOf(const std::string &other)
 {
     const std::string theirs = VersionIn(other);

@@ -30,6 +30,8 @@ uint32_t CopySoftware(const std::string &from, const std::string &to);
 uint32_t PrepareVersions(const std::vector<std::string> &models);
 // The standby gets them from the other board's SoftwareFolder().
 uint32_t FetchVersions(const std::string &other);
+// Without this much room the standby would begin again and again, and be filled when there is more.
+bool HasRoomToStart(Version version);
 // Whether it runs the same version as the other board.
 bool HasSoftwareOf(const std::string &other);
 // It takes the other board's version for its next one. Without room nothing changes.

@@ -496,6 +496,8 @@ private:
     {
         if (uint32_t result = FetchVersions(SendersSoftware(errand)))
             co_return result;
+        if (!HasRoomToStart(version))
+            co_return PLT_ERR_DISK_FULL;
         leader = OtherProcess();
         NoteUpgradeRuns(PREVIOUS);
         RenewWith(version);
@@ -611,8 +613,8 @@ private:
             co_return CFG_OK;
         for (uint32_t waited = 0;; waited += TICK_MS) {
             Reply reply = co_await session.Act(CFG_ACTION_SAVE, BytesOf(CFG_SAVE_SCHEDULED), CFG_SAVE_FIELD_NUM);
-            if (!reply.result || reply.result == PLT_ERR_DISK_FULL ||
-                waited >= LOCK_MS) // an automatic save may be in the way
+            const bool isFull = reply.result == PLT_ERR_DISK_FULL || reply.result == CFG_ERR_NOT_ENOUGH_DISK_SPACE;
+            if (!reply.result || isFull || waited >= LOCK_MS) // an automatic save may be in the way
                 co_return reply.result;
             co_await ticker.Next();
         }

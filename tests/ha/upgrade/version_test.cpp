@@ -269,6 +269,34 @@ TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
     EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
 }
 
+// What it has is not over before that has its place, and serves meanwhile.
+TEST_F(Version, AStartWithoutRoomHasItAndKeepsEachCommit)
+{
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    PLT_SetDiskFree(0);
+    Restart();
+    ExpectNew();
+    ASSERT_EQ(Commit("port early"), 0u);
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("port early"));
+    PLT_SetDiskFree(UINT32_MAX);
+    Pass(20000);
+    ExpectNew();
+    ExpectInService("mirror port1 to port2");
+    EXPECT_THAT(Running(), HasSubstr("port early"));
+}
+
+TEST_F(Version, IsRefusedAtOnceWhenTheStandbyHasNoRoomForIt)
+{
+    Fill();
+    SwitchOver();
+    PLT_SetDiskFree(300);
+    EXPECT_EQ(Order(UpgradeOrder::START, Product()), PLT_ERR_DISK_FULL);
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_EQ(AskOther("port port3 mtu 2000\ncommit"), "");
+    EXPECT_TRUE(Alike());
+}
+
 // It would not be loaded, and the board would start empty.
 TEST_F(Version, TakesNoDatabaseOfTheOldOneForItsStart)
 {
