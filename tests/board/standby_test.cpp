@@ -489,7 +489,9 @@ TEST_F(Standby, OneThatFallsSilentInItsBatchIsGivenUpAndFilledLater)
 TEST_F(Standby, WhoHasWaitedForABatchSoonHearsOfATrialBehindIt)
 {
     enum : uint8_t { TRIAL = 3 };
+    constexpr uint32_t WAIT_SECONDS = 10; // for another user, as at the console
     User rival(*this);
+    EXPECT_EQ(rival.EndTransaction() | Ask(rival.Session().Begin(false, WAIT_SECONDS)).result, 0u);
     EXPECT_EQ(rival.Edit("port port1 mtu 1111") | user->Edit("port port2 mtu 1222"), 0u);
     other.Start(folder);
     StepUntil([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_START; });
@@ -499,7 +501,7 @@ TEST_F(Standby, WhoHasWaitedForABatchSoonHearsOfATrialBehindIt)
     auto trial = Session().Commit({.kind = TRIAL, .trialSeconds = 7200}), commit = rival.Session().Commit();
     auto begun = send(trial), refused = send(commit);
     EXPECT_EQ(Wait(std::move(begun), MINUTE_MS).result, 0u);
-    EXPECT_NE(Wait(std::move(refused), 2 * MINUTE_MS).result, 0u);
+    EXPECT_NE(Wait(std::move(refused), (WAIT_SECONDS + 5) * 1000).result, 0u);
     EXPECT_THAT(Running(), AllOf(HasSubstr("port port2 mtu 1222"), Not(HasSubstr("1111"))));
 }
 

@@ -47,7 +47,7 @@ TEST_F(LostAnswer, LeavesNoResetHalfDone)
     ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
     const std::string saved = Running(RED);
     const uint16_t sessions = Local()->SysTempSsnCounter;
-    for (unsigned number = 0; !HasFailure(); number += 3) {
+    for (unsigned number = 1; !HasFailure(); number += 3) { // the very last one would keep the reset's own answer
         ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
         HeldAnswer held(number);
         ASSERT_EQ(Reset(RED), 0u);
