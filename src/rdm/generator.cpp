@@ -195,7 +195,11 @@ const RDM_GENERATE_ROW g_astRdmGenGenerateTbl[7] = {
 
 uint32_t RDM_MsgGeneratorHelloProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    return Report(RDM_ProcHelloReq(CFG_CommMsgSendIdGet(pstMsg), pstMsg, pstLocal), "ProcHelloReq");
+    const uint32_t uiGenerator = CFG_CommMsgSendIdGet(pstMsg);
+    // Who greets back is not greeted again, nor is the component itself: that would never end.
+    if (IsOwnId(uiGenerator, pstLocal) || CfgiPhase(pstMsg) == CFG_MSGTRANS_TYPE_TER_RSP)
+        return Fail(RDM_ERR_PARA_INVALID, "HelloSender");
+    return Report(RDM_ProcHelloReq(uiGenerator, pstMsg, pstLocal), "ProcHelloReq");
 }
 
 uint32_t RDM_ProcHelloReq(uint32_t uiGenerator, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)

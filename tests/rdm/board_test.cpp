@@ -209,6 +209,16 @@ TEST_F(BoardScenario, DynamicDataFollowsItsGeneratorAndItsConsumerAsTheyGoAndRet
     }
 }
 
+TEST_F(BoardScenario, TheComponentDoesNotGreetItself)
+{
+    constexpr int MANY = 100;
+    board::Writer(PLT_CFG_PID, CFG_CFGI_GENERATOR_HELLO, CFG_SESSION_NONE, 1).SendTo(PLT_CFG_PID);
+    int steps = 0;
+    while (steps < MANY && PLT_Step())
+        ++steps;
+    EXPECT_LT(steps, MANY);
+}
+
 class DynamicData : public BoardPair
 {
 protected:
