@@ -17,6 +17,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "ha/partner.h"
+#include "ha/smoothing/specific_sync.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/log/trace_record.h"
 #include "platform/messaging/directory.h"
@@ -67,6 +68,17 @@ template <auto pfnCheck, uint32_t uiYes = 1> bool MayRun(DMS_MSG *pstMsg, CFG_LO
 {
     return pfnCheck(pstMsg, pstLocal, ppstRsp) == uiYes;
 }
+// Another session may have taken them over for a while.
+bool HasItsChanges(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    const uint8_t ucMsgType = pstMsg->ucMsgType;
+    if ((!IsEditOrCommit(ucMsgType) && ucMsgType != CFG_CFGI_VALIDATE && ucMsgType != CFG_CFGI_DISCARD) ||
+        !AreChangesLent(CfgiHead(pstMsg)->usSessionId, pstLocal))
+        return true;
+    CFG_CreateCommRspMsg(pstMsg, CFG_ERR_SYSTEM_BUSY, pstLocal, ppstRsp);
+    return false;
+}
+
 constexpr Scene SCENES[] = {
     {MayRun<CFG_IssuCheckCfgiMsg>, CFG_ERR_SYSTEM_ON_ISSU},
     {MayRun<CFG_DeleteConfigCheckCfgiMsg>, CFG_INFO_DELETING_DATA},
@@ -74,6 +86,7 @@ constexpr Scene SCENES[] = {
     {MayRun<CFG_CheckCfgiMsgCannotProcOnFailOver, 0>, ERR_FAILOVER},
     {MayRun<CFG_2ndRestoreCheckCfgiMsg>, CFG_INFO_2ND_RESTORE},
     {MayRun<CFG_LoadConfigCheckCfgiMsg>, CFG_INFO_LOADING},
+    {HasItsChanges, CFG_ERR_SYSTEM_BUSY},
 };
 
 // The trace point of each message type; 0: none of its own.

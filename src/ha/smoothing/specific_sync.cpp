@@ -53,7 +53,7 @@ bool HasChanges(uint16_t usSessionId)
     return DEP_SessionIsNullDepository(usSessionId, &uiEmpty) == CFG_OK && !uiEmpty;
 }
 
-// Nothing came of it: what the user has changed must not be lost, nor what he has changed since.
+// Nothing came of it: what the user has changed must not be lost.
 void GiveBackChanges(uint16_t usSource, uint16_t usTarget)
 {
     const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget);
@@ -186,6 +186,12 @@ void EndSpecificSync(const CFG_WAIT_MSG_BUF &stQuery, CFG_LOCAL_DATA *pstLocal)
 {
     if (IsRunning(stQuery.usSessionId, stQuery.uiTransNo, pstLocal))
         CFG_SpecificSyncClear(stQuery.usSessionId, pstLocal);
+}
+
+bool AreChangesLent(uint16_t usSessionId, const CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
+    return stSync.uiTdbId != CFG_DB_NONE && stSync.usSource == usSessionId;
 }
 
 void CFG_SpecificSyncClear(uint16_t usTarget, CFG_LOCAL_DATA *pstLocal)

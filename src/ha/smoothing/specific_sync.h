@@ -8,6 +8,8 @@ inline constexpr char CFG_SPECIFIC_SYNC_DB_NAME[] = "SPECIFICTDATA";
 // A query of this type ends, however: its requester may have died. The session that made the changes gets them back, unless
 // the requester has ended the query himself. One that was refused leaves everything as it is.
 void EndSpecificSync(const CFG_WAIT_MSG_BUF &stQuery, CFG_LOCAL_DATA *pstLocal);
+// As long as nobody knows whose they will be, the session can neither add to them nor commit.
+bool AreChangesLent(uint16_t usSessionId, const CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

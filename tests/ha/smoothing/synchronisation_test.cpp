@@ -80,12 +80,13 @@ TEST_F(Synchronisation, ASpecificOneHandsOverAnothersChanges)
     const std::string text = AllOf(Send(Specific(reader, query, NEXT, writer.Id(), DatabaseOf(ready))));
     EXPECT_THAT(text, HasSubstr("port port2 mtu 1600"));
     EXPECT_THAT(text, testing::Not(HasSubstr("port port1")));
-    EXPECT_EQ(writer.Edit("port port4"), 0u) << "he goes on meanwhile";
+    EXPECT_EQ(writer.Edit("port port4"), CFG_ERR_SYSTEM_BUSY) << "he may get them back yet";
+    EXPECT_EQ(writer.Commit(), CFG_ERR_SYSTEM_BUSY) << "it would be without them";
     EXPECT_EQ(Send(Specific(reader, query, END, writer.Id())).result, 0u);
 
     EXPECT_EQ(writer.Edit("port port3 mtu 1700"), 0u);
     EXPECT_EQ(writer.Commit(), 0u);
-    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port port3 mtu 1700"), HasSubstr("port port4")));
+    EXPECT_THAT(Running(), HasSubstr("port port3 mtu 1700"));
     EXPECT_THAT(Host().App().Told(), testing::Not(testing::Contains(HasSubstr("port2"))));
     EXPECT_THAT(Running(), testing::Not(HasSubstr("port2")));
 }
