@@ -17,6 +17,7 @@
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
+#include "frame/queue/own_data.h"
 #include "frame/state/local_data.h"
 #include "platform/log/trace_record.h"
 #include "platform/system/protected_file.h"
@@ -187,9 +188,7 @@ uint32_t AttachCommitIds(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiKind, uint32_t
 
 const CFG_COMMIT_ID_LIST *CommitIdsOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
-    return pstContext && pstContext->pfnDestroy == CFG_FreeCommitIdList
-               ? static_cast<const CFG_COMMIT_ID_LIST *>(pstContext->pUserData)
-               : nullptr;
+    return DataOf<const CFG_COMMIT_ID_LIST>(pstContext, CFG_FreeCommitIdList);
 }
 
 void CFG_FreeCommitIdList(void *pvList, CFG_LOCAL_DATA *pstLocal)

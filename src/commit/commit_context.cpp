@@ -13,6 +13,7 @@
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
+#include "frame/queue/own_data.h"
 #include "frame/state/local_data.h"
 #include "platform/model/checkpoint.h"
 #include "platform/model/result_table.h"
@@ -105,6 +106,11 @@ void ForgetChange(uint16_t usSessionId, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLo
 uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *)
 {
     return CFG_GetComponetIDByLoc(PLT_TYPE_ADM, 0);
+}
+
+CFG_COMMIT_CONTEXT *CommitContext(const CFG_WAIT_MSG_BUF *pstContext)
+{
+    return DataOf<CFG_COMMIT_CONTEXT>(pstContext, CFG_DeleteCommitContext);
 }
 
 uint32_t CFG_InitCommitContext(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)

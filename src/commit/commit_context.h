@@ -69,10 +69,7 @@ struct CFG_COMMIT_CONTEXT {
 };
 
 // A commit's own, while its request is queued; or null.
-inline CFG_COMMIT_CONTEXT *CommitContext(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    return pstContext ? static_cast<CFG_COMMIT_CONTEXT *>(pstContext->pUserData) : nullptr;
-}
+CFG_COMMIT_CONTEXT *CommitContext(const CFG_WAIT_MSG_BUF *pstContext);
 inline bool IsTrial(const CFG_COMMIT_CONTEXT *pstCommit)
 {
     return pstCommit && pstCommit->pstInfo &&

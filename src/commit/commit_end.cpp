@@ -63,10 +63,12 @@ uint32_t WokenCommit::Find()
 {
     if (!pstMsg)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstMsg");
-    uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal);
-    if (!uiRet)
-        usSessionId = pstContext->usSessionId;
-    return uiRet;
+    if (uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal))
+        return uiRet;
+    if (!Commit())
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "CommitContext");
+    usSessionId = pstContext->usSessionId;
+    return CFG_OK;
 }
 
 uint32_t WokenCommit::Drop(uint32_t uiResult) const

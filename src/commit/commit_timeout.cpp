@@ -164,9 +164,7 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "LrID");
 
     const uint16_t usState = pstSession->usState;
-    // Only commits have this context: one that waits for its lock has not begun.
-    const CFG_COMMIT_CONTEXT *pstCommit =
-        pstContext->pfnDestroy == CFG_DeleteCommitContext ? CommitContext(pstContext) : nullptr;
+    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext); // one that waits for its lock has not begun
     if (usState == CFG_SESSION_STATE_COMMIT_PERSISTENT && pstCommit && pstCommit->uiStored) {
         *puiHandled = 1; // it is in force, and says so when its last step is over
         return pstCommit->pstCommitAfter ? EndWithoutCommitAfter(pstContext, pstLocal) : CFG_OK;

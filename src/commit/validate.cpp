@@ -127,12 +127,20 @@ uint32_t CFG_ValidateOrgReqOnInvalid(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
                                  ppstRsp);
 }
 
+static uint32_t FindValidate(const DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF **ppstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, ppstContext, pstLocal))
+        return uiRet;
+    return (*ppstContext)->usMsgType == CFG_CFGI_VALIDATE ? CFG_OK
+                                                          : Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "ValidateContext");
+}
+
 uint32_t CFG_ValidateTerRspOnPreCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
     constexpr uint32_t DATA_CODES = 0x801500 >> 8; // of the data model; agents get one code for them all
-    uint32_t uiLrID = 0, uiVrID = 0;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal))
+    if (uint32_t uiRet = FindValidate(pstMsg, &pstContext, pstLocal))
         return uiRet;
     uint32_t uiResult = CFG_GetMessageResult(pstMsg);
     if (uiResult >> 8 == DATA_CODES)
@@ -147,9 +155,8 @@ uint32_t CFG_ValidateTerRspOnPreCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
 
 uint32_t CFG_ValidateTerRspOnCommitCheck(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    uint32_t uiLrID = 0, uiVrID = 0;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal))
+    if (uint32_t uiRet = FindValidate(pstMsg, &pstContext, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CFG_MsgTransfer(pstLocal->ThisCid, CFG_CommMsgSendIdGet(pstContext->pMsg), pstMsg, pstLocal))
         Answer(pstContext, Fail(uiRet, "MsgTransfer"), pstLocal);

@@ -7,6 +7,7 @@
 #include "frame/list.h"
 #include "frame/message/response.h"
 #include "frame/queue/message_context.h"
+#include "frame/queue/own_data.h"
 #include "frame/state/local_data.h"
 #include "platform/system/startup_package.h"
 #include "query/buildrun.h"
@@ -68,7 +69,7 @@ void FreeHolding(void *pvHolding, CFG_LOCAL_DATA *pstLocal)
 
 Holding *HoldingOf(const CFG_WAIT_MSG_BUF &stQuery)
 {
-    return stQuery.pfnDestroy == FreeHolding ? static_cast<Holding *>(stQuery.pUserData) : nullptr;
+    return DataOf<Holding>(&stQuery, FreeHolding);
 }
 
 // Makes room for the session's next database. One that a worker still writes keeps its name, and

@@ -5,6 +5,7 @@
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/queue/message_context.h"
+#include "frame/queue/own_data.h"
 #include "frame/state/local_data.h"
 #include "query/condition.h"
 
@@ -158,9 +159,7 @@ uint32_t SendEmptyPage(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 
 CFG_CFG_DIFF_CURSOR *DiffCursorOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
-    return pstContext && pstContext->pfnDestroy == CFG_FreeCfgDiffCursor
-               ? static_cast<CFG_CFG_DIFF_CURSOR *>(pstContext->pUserData)
-               : nullptr;
+    return DataOf<CFG_CFG_DIFF_CURSOR>(pstContext, CFG_FreeCfgDiffCursor);
 }
 
 uint32_t FindDiffQuery(uint16_t usSessionId, uint32_t uiTransNo, CFG_WAIT_MSG_BUF **ppstContext,

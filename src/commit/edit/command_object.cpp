@@ -490,7 +490,7 @@ uint32_t CFG_NotifyEcmProcessObj(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiPhase,
 
 uint32_t CFG_SendProcessObjReq2ECM(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiPhase, CFG_LOCAL_DATA *pstLocal)
 {
-    const auto &stEdit = *static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData);
+    const CFG_EDIT_CONTEXT &stEdit = *EditOf(pstContext);
     constexpr uint32_t LENGTH = sizeof(CFG_PROCESS_OBJ_BLOCK);
     uint16_t usSessionId = pstContext->usSessionId;
     CFG_SESSION_CB *pstSession = nullptr;
@@ -521,9 +521,9 @@ uint32_t CFG_SendProcessObjReq2ECM(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiPhas
 uint32_t CFG_ParseDecomposeResult(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiResult,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstMsg || !pstContext || !pstContext->pUserData || !puiResult)
+    if (!pstMsg || !EditOf(pstContext) || !puiResult)
         return Fail(CFG_ERR_PARA_NULLPTR, "ParseDecompose");
-    auto &stEdit = *static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData);
+    CFG_EDIT_CONTEXT &stEdit = *EditOf(pstContext);
     CFG_CFGI_BLOCK *pstFirst = nullptr;
     CFG_GetNextBlock(pstMsg, &pstFirst);
     if (pstFirst && pstFirst->usType == CFG_BLOCK_AUTO_STR) {

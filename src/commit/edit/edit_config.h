@@ -2,7 +2,7 @@
 // else runs, locked where edits lock, and given its context. Then its commands are decomposed.
 #pragma once
 #include "frame/message/message.h"
-#include "frame/queue/message_context.h"
+#include "frame/queue/own_data.h"
 #include "platform/depository/candidate.h"
 
 // Options of an edit request; in its header.
@@ -112,7 +112,7 @@ uint32_t CFG_GetRspMsgEnv(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, CFG_W
 // An edit's own, while its request is queued; or null.
 inline CFG_EDIT_CONTEXT *EditOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
-    return pstContext ? static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData) : nullptr;
+    return DataOf<CFG_EDIT_CONTEXT>(pstContext, CFG_DeleteCfgEditContext);
 }
 // Part of a template's replay: it keeps the lock, and never commits.
 inline bool IsTemplateEdit(const DMS_MSG *pstMsg)

@@ -369,8 +369,8 @@ uint32_t CFG_EditConfigTerRspOnDecompose(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
     uint16_t usQueueId = CFG_QUEUE_NONE, usEffectMode = 0, usSessionId = CfgiHead(pstMsg)->usSessionId;
     if (uint32_t uiRet = CFG_GetRspMsgEnv(pstMsg, pstLocal, &pstContext, &usQueueId))
         return Fail(uiRet, "GetRspMsgEnv");
-    if (!pstContext->pUserData)
-        return Fail(CFG_ERR_PARA_NULLPTR, "pUserData");
+    if (!EditOf(pstContext))
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "EditContext");
     if (uint32_t uiRet = DEP_SessionGetEffectModeBySessId(usSessionId, &usEffectMode)) {
         CMF_InsertDebugInfo(CFG_DBG_TYPE_EDIT_ERROR, pstContext->pMsg, uiRet,
                             reinterpret_cast<uintptr_t>(pstContext->pUserData));
@@ -529,7 +529,7 @@ uint32_t CFG_EditConfigOnDecomposeExit(uint32_t uiResult, uint16_t usEffectMode,
 uint32_t CFG_EditConfigOnReadyExit(uint32_t uiResult, uint16_t usEffectMode, uint16_t usQueueID,
                                    CFG_LOCAL_DATA *pstLocal, CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstRsp)
 {
-    if (!pstLocal || !pstContext || !ppstRsp || !pstContext->pUserData)
+    if (!pstLocal || !ppstRsp || !EditOf(pstContext))
         return Fail(CFG_ERR_PARA_NULLPTR, "ReadyExit");
     // The answer tells it when nobody has given a reason.
     if (uint32_t &uiFailCode = EditOf(pstContext)->uiFailCode; uiFailCode == 0)
@@ -626,7 +626,7 @@ uint32_t CFG_DoCommitOnEditConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetMsgContextAll(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext))
         return Fail(uiRet, "GetMsgContext");
-    if (pstContext->pfnDestroy != CFG_DeleteCfgEditContext)
+    if (!EditOf(pstContext))
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "EditContext");
     return CommitEdit(usQueueId, pstContext, pstMsg, &uiNoAnswer, pstLocal, ppstRsp);
 }

@@ -131,7 +131,7 @@ uint32_t CFG_EditConfigReqMsgOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
         CFG_CreateCommRspMsg(pstMsg, CFG_ERR_EDITCONFIG_REQ_ON_ROLLBACK, pstLocal, ppstRsp);
         return Fail(CFG_ERR_EDITCONFIG_REQ_ON_ROLLBACK, "SendIdNotSame");
     }
-    auto *pstEdit = static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData);
+    CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext);
     if (!pstEdit)
         return Fail(CFG_ERR_PARA_INVALID, "pUserData");
     Uint32KeyPtrValue_UnInit(&pstEdit->stClassRelMap);

@@ -596,8 +596,7 @@ static bool IsTrialBegunElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         return false;
     for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
         const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stContext.usSessionId);
-        if (stContext.pfnDestroy == CFG_DeleteCommitContext && IsTrial(CommitContext(&stContext)) && pstSession &&
-            pstSession->uiVrId != uiVrID)
+        if (IsTrial(CommitContext(&stContext)) && pstSession && pstSession->uiVrId != uiVrID)
             return true;
     }
     return false;

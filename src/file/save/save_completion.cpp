@@ -35,6 +35,7 @@
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/queue/message_context.h"
+#include "frame/queue/own_data.h"
 #include "frame/state/change_report.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -109,8 +110,7 @@ uint32_t Answer(const DMS_MSG *pstQueued, uint32_t uiRet, decltype(CFG_CreateAct
 
 CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
-    const bool bSave = pstContext && pstContext->pfnDestroy == CFG_DeleteSaveContext;
-    return bSave ? static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
+    return DataOf<CFG_SAVE_CONTEXT>(pstContext, CFG_DeleteSaveContext);
 }
 
 template <class Action> static void ForEachSave(const CFG_LOCAL_DATA *pstLocal, Action action)
