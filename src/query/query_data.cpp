@@ -64,17 +64,34 @@ uint32_t RefuseOnFailOver(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DA
     return uiRet ? Fail(uiRet, "CreateQuery") : CFG_OK;
 }
 
-// The request of a failed-over session that the system's own one asks for, and to which this message belongs.
-const CFG_WAIT_MSG_BUF *AskedBySystem(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+// A query that began while its session was failed over belongs to the system's own one, whatever has become of the other
+// since. Gives this message the session and number under which it is known there; false for all other queries.
+bool GoOnAsSystem(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (CFG_GetWaitQueueIDByMsg(FAILED_OVER_SESSION, pstLocal, &usQueueId))
-        return nullptr;
-    for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
-        if (stContext.usSessionId == FAILED_OVER_SESSION && MsgTransNo(stContext.pMsg) == MsgTransNo(pstMsg) &&
-            CfgiHead(stContext.pMsg)->usSessionId == CfgiHead(pstMsg)->usSessionId)
-            return &stContext;
-    return nullptr;
+        return false;
+    for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
+        if (stContext.usSessionId != FAILED_OVER_SESSION || stContext.uiSendId != CFG_CommMsgSendIdGet(pstMsg) ||
+            stContext.pMsg->uiTransNoBe != pstMsg->uiTransNoBe ||
+            CfgiHead(stContext.pMsg)->usSessionId != CfgiHead(pstMsg)->usSessionId)
+            continue;
+        CfgiHead(pstMsg)->usSessionId = FAILED_OVER_SESSION;
+        pstMsg->uiTransNoBe = __builtin_bswap32(stContext.uiTransNo);
+        return true;
+    }
+    return false;
+}
+
+// The session that is being ended reads what it did before. Who has none any more is no user.
+uint32_t CheckRightOnFailOver(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = CfgiHead(pstReq)->usSessionId;
+    if (!DEP_GetSessionCB(usSessionId))
+        return CFG_OK;
+    if (!MayReachVs(usSessionId, MsgField<DomainId>(pstReq, FIRST_BLOCK + sizeof(CFG_CFGI_BLOCK)).uiVrID, pstLocal))
+        return CFG_ERR_DATAQUERY_ON_FAILOVER;
+    return CFG_CheckQueryRight(pstReq, pstLocal);
 }
 
 // The first message of a query; all later ones must reach the same ECM.
@@ -190,6 +207,7 @@ uint32_t CFG_QueryDataMidReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryDataMidReq");
+    GoOnAsSystem(pstMsg, pstLocal);
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     Exchange stExchange;
     if (uint32_t uiRet = Find(pstMsg, stExchange, pstLocal)) {
@@ -239,6 +257,8 @@ uint32_t CFG_QueryDataOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
     if (FirstBlockType(pstMsg) != CFG_QUERY_BLOCK_DOMAIN ||
         MsgField<uint16_t>(pstMsg, FIRST_BLOCK + 2) < sizeof(DomainId))
         return AnswerFirst(pstMsg, CFG_ERR_DATAQUERY_ON_FAILOVER, "QueryOnFailOver", pstLocal, ppstRsp);
+    if (uint32_t uiRet = CheckRightOnFailOver(pstMsg, pstLocal))
+        return AnswerFirst(pstMsg, uiRet, "CheckQuery", pstLocal, ppstRsp);
 
     // It waits where the answers for that session are looked for.
     DomainId stDomain{};
@@ -264,12 +284,8 @@ uint32_t CFG_QueryDataMidReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryDataMidReq");
-    if (const CFG_WAIT_MSG_BUF *pstContext = AskedBySystem(pstMsg, pstLocal)) {
-        CfgiHead(pstMsg)->usSessionId = FAILED_OVER_SESSION;
-        pstMsg->uiTransNoBe = __builtin_bswap32(pstContext->uiTransNo);
-        return CFG_QueryDataMidReqOnNormal(pstMsg, pstLocal, ppstRsp);
-    }
-    return RefuseOnFailOver(pstMsg, CFG_ERR_DATAQUERY_ON_FAILOVER, pstLocal, ppstRsp);
+    return GoOnAsSystem(pstMsg, pstLocal) ? CFG_QueryDataMidReqOnNormal(pstMsg, pstLocal, ppstRsp)
+                                          : RefuseOnFailOver(pstMsg, CFG_ERR_DATAQUERY_ON_FAILOVER, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryDataMidRspOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

@@ -149,8 +149,13 @@ TEST_F(QueryData, OfAFailedOverSessionRunsInTheDomainThatItNames)
     EXPECT_EQ(Waiting(), 1u);
     // The agent knows his own session and number, the ECM those of the system.
     Answer(one, CFG_MSGTRANS_TYPE_MID_RSP);
-    --agent->transNo;
+    TestAgent namesake(152);
+    namesake.transNo = --agent->transNo;
+    namesake.Ask(DATA, GONE, CFG_MSGTRANS_TYPE_MID_REQ);
+    EXPECT_EQ(one.answers.size(), 1u) << "somebody else with the same number";
+    DEP_GetSessionCB(GONE)->usState = CFG_SESSION_STATE_READY; // it does not end after all
     Ask(DATA, GONE, CFG_MSGTRANS_TYPE_MID_REQ);
+    DEP_GetSessionCB(GONE)->usState = CFG_SESSION_STATE_FAILOVER;
     ASSERT_EQ(one.answers.size(), 2u);
     Answer(one, CFG_MSGTRANS_TYPE_TER_RSP);
     ASSERT_EQ(agent->answers.size(), 3u);
@@ -193,6 +198,31 @@ TEST_F(QueryData, EndsWithAnAnswerWhenItsSessionFailsOver)
         EXPECT_EQ(Waiting(), 0u);
         agent->transNo += 2;
     }
+}
+
+// A peer may name any request that waits.
+TEST_F(QueryData, IsNotTakenForAnEditOrACommit)
+{
+    Ask(DATA, SESSION);
+    TestAgent &one = ecm->answers.empty() ? *other : *ecm;
+    constexpr std::pair<uint16_t, uint8_t> ANSWERS[] = {
+        {CFG_SESSION_STATE_PRE_COMMIT, CFG_CFGI_PRE_COMMIT},
+        {CFG_SESSION_STATE_COMMIT_CHECK, CFG_CFGI_PRE_COMMIT},
+        {CFG_SESSION_STATE_PRE_COMMIT, CFG_CFGI_VALIDATE},
+        {CFG_SESSION_STATE_COMMIT_EFFECT, CFG_CFGI_COMMIT},
+        {CFG_SESSION_STATE_COMMIT_PERSISTENT, CFG_CFGI_COMMIT},
+        {CFG_SESSION_STATE_COMMIT_ROLLBACK, CFG_CFGI_STOP_COMMIT},
+        {CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE, CFG_CFGI_EDIT_CONFIG},
+    };
+    for (const auto &[state, type] : ANSWERS) {
+        DEP_GetSessionCB(SESSION)->usState = state;
+        DMS_MSG *msg = one.Make(type, SESSION, CFG_MSGTRANS_TYPE_TER_RSP, {45, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 1);
+        msg->uiTransNoBe = one.answers[0].Head().uiTransNo;
+        one.Send(msg);
+        PLT_RunUntilIdle(5000);
+        EXPECT_EQ(Waiting(), 1u) << "answer " << +type << " in state " << state;
+    }
+    EXPECT_TRUE(agent->answers.empty());
 }
 
 class QueryRight : public BoardScenario
@@ -253,6 +283,12 @@ TEST_F(RecordQuery, NamesItsDomainOnlyWhenItHasNoSession)
     EXPECT_THAT(Read(user.Id(), Query(vlan, BLUE)), onlyRed);
     EXPECT_EQ(Read(CFG_SESSION_NONE, Query(vlan)), std::to_string(CFG_ERR_DATAQUERY_ON_FAILOVER));
     EXPECT_THAT(Read(CFG_SESSION_NONE, Query(vlan, RED)), onlyRed);
+
+    const std::string refused = std::to_string(CFG_ERR_DATAQUERY_ON_FAILOVER);
+    DEP_GetSessionCB(user.Id())->usState = CFG_SESSION_STATE_FAILOVER; // somebody is ending it
+    EXPECT_THAT(Read(user.Id(), Query(vlan, RED)), onlyRed);
+    EXPECT_EQ(Read(user.Id(), Query(vlan, BLUE)), refused);
+    EXPECT_EQ(Read(user.Id(), Query(vlan, 0)), refused);
 }
 
 } // namespace
