@@ -258,12 +258,14 @@ uint32_t Delete(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
     return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
 }
 
-// Requests of a session that nobody needs any more when it ends.
+// What a session has asked for and ends with it. All else ends by its own rules.
 enum class Leftover { NONE, REQUEST, QUERY };
 Leftover KindOfLeftover(uint16_t usMsgType)
 {
     switch (usMsgType) {
     case CFG_CFGI_QUERY_DATA:
+    case CFG_CFGI_QUERY_DATA_EX:
+    case CFG_CFGI_REF_QUERY:
     case CFG_CFGI_BUILDRUN:
     case CFG_CFGI_QUERY_UNCOMMITTED:
     case CFG_CFGI_SYN_CFG_DIFF:
@@ -271,6 +273,7 @@ Leftover KindOfLeftover(uint16_t usMsgType)
         return Leftover::QUERY;
     case CFG_CFGI_MID_ALTER:
     case CFG_CFGI_ACTION:
+    case CFG_CFGI_REF_ACTION:
     case CFG_CFGI_MID_INPUT_DATA:
         return Leftover::REQUEST;
     default:
@@ -278,6 +281,7 @@ Leftover KindOfLeftover(uint16_t usMsgType)
     }
 }
 
+// Somebody else may have ended the session: its agent still waits.
 uint32_t EndLeftovers(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
@@ -289,6 +293,9 @@ uint32_t EndLeftovers(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, CF
             continue;
         if (enKind == Leftover::QUERY)
             CFG_DealwithCurrentTaskOnQuery(&stContext, pstLocal);
+        DMS_MSG *pstRsp = nullptr;
+        CFG_CreateCommRspMsg(stContext.pMsg, CFG_ERR_SESSION_IS_NOT_EXIST, pstLocal, &pstRsp);
+        SendAnswer(CFG_CommMsgRecvIdGet(stContext.pMsg), pstRsp, pstLocal);
         CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal);
     }
     return CFG_OK;

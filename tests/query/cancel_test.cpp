@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "board/partner/transfer/transfer.h"
+#include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
 #include "file/inner_transaction.h"
 #include "frame/message/application_message.h"
@@ -12,6 +13,7 @@
 #include "query/display/file_listing.h"
 #include "query/inner/inner_config.h"
 #include "query/test_run_abort.h"
+#include "session/end_session.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/query/silent.h"
@@ -27,6 +29,12 @@ class Cancels : public BoardScenario
 {
 protected:
     static board::Task<board::Reply> Later(board::Asker::Question &question) { co_return co_await question; }
+    static board::Task<uint32_t> DeleteCheckpoint(Session &session)
+    {
+        const uint32_t number = 1;
+        board::Asker::Question question = session.Act(CFG_ACTION_DEL_CKP, board::BytesOf(number), 1);
+        co_return (co_await question).result;
+    }
     static std::string ManyPorts()
     {
         char path[256] = "";
@@ -94,6 +102,40 @@ TEST_F(Cancels, AnInnerActionThatNobodyAnswersIsNoSuccess)
 {
     Silent commandLine(PLT_TYPE_CLI);
     EXPECT_EQ(Ask(Agent().Ask(Inner(501, ManyPorts())), 3700000).result, CFG_ERR_MSG_PROC_TIME_OUT);
+}
+
+// Meanwhile a partner is slow. A query ends with the session, an order when it is carried out or its time is over.
+TEST_F(Cancels, WhoeverWaitsIsAnsweredWhenSomebodyElseEndsHisSession)
+{
+    struct Wish {
+        uint32_t partner;
+        board::Task<uint32_t> (*pfnAsk)(Session &session);
+        uint32_t patience, result;
+    };
+    static std::string text;
+    const Wish WISHES[] = {
+        {PLT_TYPE_ECM, [](Session &session) { return session.Display(text); }, 11000, CFG_ERR_SESSION_IS_NOT_EXIST},
+        {PLT_TYPE_DBMS, DeleteCheckpoint, 2 * CFG_DEL_CKP_WAIT_MS, CFG_OK},
+    };
+    for (const auto &[partner, pfnAsk, patience, result] : WISHES) {
+        SCOPED_TRACE(partner);
+        User root(*this), user(*this);
+        ASSERT_EQ(user.Edit("port port1 mtu " + std::to_string(2000 + partner)), 0u);
+        ASSERT_EQ(user.Commit(), 0u);
+        {
+            const Silent slow(partner);
+            board::Task<uint32_t> wish = pfnAsk(user.Session());
+            Run([&] { return !slow.got.empty(); }, 1000);
+            CFG_DELETE_SESSION_BODY body{};
+            body.stValue.usSessionId = user.Id();
+            board::Writer end(Agent().Id(), CFG_CFGI_DELETE_SESSION, root.Id(), Agent().NextTransNo());
+            end.Add(CFG_BLOCK_DELETE_SESSION, board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK)));
+            EXPECT_EQ(Ask(Agent().Ask(end.Take()), 11000).result, 0u);
+            EXPECT_EQ(Wait(std::move(wish), patience), result);
+        }
+        Host().RestartPartner(partner);
+        Run([] { return false; }, 1000);
+    }
 }
 
 TEST_F(Cancels, AnOrderThatComesBehindItsCancelIsNotCarriedOut)
