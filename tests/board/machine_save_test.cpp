@@ -29,6 +29,9 @@ TEST_F(BoardScenario, ComponentsHaveTheConfigurationSaved)
     EXPECT_EQ(save(CFG_SAVE_KIND_CONFIG, "machine.cfg"), 0u);
     EXPECT_TRUE(exists("machine.cfg"));
     EXPECT_EQ(save(31, "other.cfg"), CFG_ERR_COMPMSG_UNKNOWN);
+    EXPECT_EQ(save(CFG_BLOCK_SAVE, ""), CFG_ERR_COMPMSG_UNKNOWN) << "only the component keeps checkpoints so";
+    EXPECT_EQ(user.Edit("port port2"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
 
     EXPECT_EQ(CFG_ExecStartupLock(Local()->uiLrID, 0, user.Id(), Local()), 0u);
     EXPECT_EQ(save(CFG_SAVE_KIND_CONFIG, "other.cfg"), CFG_INFO_STARTUP_LOCKED);

@@ -126,7 +126,7 @@ uint32_t CFG_SaveStartupOrgReqOnNormal(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal
     const uint16_t usType = !uiRet && pstBlock ? static_cast<uint16_t>(pstBlock->usType) : 0;
     if (usType == CFG_SAVE_KIND_CONFIG)
         uiRet = CFG_MachineSaveStartup(pstReq, pstLocal, ppstRsp);
-    else if (usType == CFG_BLOCK_SAVE)
+    else if (usType == CFG_BLOCK_SAVE && IsOwnId(CFG_CommMsgSendIdGet(pstReq), pstLocal)) // it takes the lock
         uiRet = SaveRestoreCheckpoint(pstReq, pstLocal);
     else
         uiRet = CFG_ERR_COMPMSG_UNKNOWN;
