@@ -165,15 +165,8 @@ CFG_CFG_DIFF_CURSOR *DiffCursorOf(const CFG_WAIT_MSG_BUF *pstContext)
 uint32_t FindDiffQuery(uint16_t usSessionId, uint32_t uiTransNo, CFG_WAIT_MSG_BUF **ppstContext,
                        CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
-        return Fail(uiRet, "GetDomainID");
-    uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
-        return Fail(uiRet, "GetAppQueueID");
-    if (uint32_t uiRet = CFG_GetMsgContext(usQueueId, usSessionId, uiTransNo, pstLocal, ppstContext))
-        return Fail(uiRet, "GetMsgContext");
-    return DiffCursorOf(*ppstContext) ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "CfgDiffCursor");
+    *ppstContext = CFG_GetAppMsgContext(usSessionId, uiTransNo, pstLocal);
+    return DiffCursorOf(*ppstContext) ? CFG_OK : Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "CfgDiffCursor");
 }
 
 uint32_t CFG_QueryCfgDiffProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

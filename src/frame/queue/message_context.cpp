@@ -180,22 +180,6 @@ uint32_t FindByMsg(const DMS_MSG *pstMsg, QueueGetter pfnGet, bool bByType, CFG_
                    : CFG_GetMsgContext(*pusQueueId, usSessionId, MsgTransNo(pstMsg), pstLocal, ppstContext);
 }
 
-// An action may outlast its session, and is answered when it is over: it stays in the queue of the domain that the
-// session had.
-CFG_WAIT_MSG_BUF *ActionOfEndedSession(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal)
-{
-    for (uint16_t usQueueId = 0; pstLocal->pstWaitQueue && usQueueId < pstLocal->QueueNum; ++usQueueId) {
-        CFG_WAIT_MSG_BUF *pstContext = nullptr;
-        uint16_t usAppQueueId = CFG_QUEUE_NONE;
-        if (!pstLocal->pstWaitQueue[usQueueId].usIsFree &&
-            CFG_GetMsgContext(usQueueId, usSessionId, uiTransNo, pstLocal, &pstContext) == CFG_OK &&
-            CFG_GetAppQueueID(pstContext->uiLrId, pstContext->uiVrId, pstLocal, &usAppQueueId) == CFG_OK &&
-            usAppQueueId == usQueueId)
-            return pstContext;
-    }
-    return nullptr;
-}
-
 // A script's lock ends with the request that took it. Edits keep it: more of them follow.
 void ReleaseScriptLock(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
@@ -428,8 +412,9 @@ uint32_t CFG_GetAppMsgContextAllExt(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
 CFG_WAIT_MSG_BUF *CFG_GetAppMsgContext(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;
+    // What outlasts its session is answered all the same; the queue is that of the logical system.
     if (DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal) != CFG_OK)
-        return ActionOfEndedSession(usSessionId, uiTransNo, pstLocal);
+        uiLrID = pstLocal->uiLrID;
     return CFG_GetAppMsgContextDetached(usSessionId, uiTransNo, uiLrID, uiVrID, pstLocal);
 }
 
