@@ -83,6 +83,7 @@ const struct Request {
     {"back", "", "", "rollback last 1"},
     {"back:file", "", "", "rollback file old.cfg"},
     {"red.back", "red", "", "rollback last 1"},
+    {"red.history", "red", "", "display history"},
     {"label", "", "port labelled", "commit label silver"},
     {"unlabel", "", "", "delete label golden"},
     {"forget", "", "", "delete checkpoints 1"},
