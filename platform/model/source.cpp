@@ -357,9 +357,12 @@ const char *ReadRelation(Source &source, const Words &words, const std::string &
 
 const char *ReadVersion(Source &source, const Words &words)
 {
+    if (source.hasVersion)
+        return "this file has a version already";
     if (words.size() != 3 || !Number(words[1], source.version) || words[2].size() > MAX_VERSION)
         return "version NUMBER \"TEXT\"";
     source.versionText = words[2];
+    source.hasVersion = true;
     return nullptr;
 }
 
@@ -389,7 +392,7 @@ bool Source::Read(const char *path)
         return Complain(path, "cannot be read");
     for (SourceClass &cls : classes)
         cls.earlierRows = cls.rows.size();
-    isInternal = false;
+    isInternal = hasVersion = false;
     bool good = true;
     std::string line;
     for (unsigned number = 1; std::getline(file, line); ++number) {

@@ -1,7 +1,7 @@
 // The text form of a model. One statement a line; '#' starts a comment, a text with blanks
 // stands in double quotes.
 //
-//   version 1 "SAMPLE V1R1"                   an upgrade needs another one
+//   version 1 "SAMPLE V1R1"                   an upgrade needs another name
 //   class 0x07F01F01 port script=1,2,3        identifier from 0x07F00000 to 0x07F0FFFF, name, class words
 //     1 name   str:31 key name                number from 1, name, type, field words
 //     2 mtu    u32 default=1500 max=16000
@@ -12,14 +12,16 @@
 // Field words: key, name, ref=<class>, default=<number>, secret, vs, composite, min=<number>, max=<number>,
 // max=bits (of the address in the field before it, which is a key).
 // Class words: develop, temp, complex, allvs, immediate, staged, lenient, dummy, asks (class.h says what
-// they mean), script=<phases>, white=lock|restore, ext=<n>,
+// they mean), script=<phases> (what it does is a function in board/partner/ecm/ecm_script.cpp, found by the name of the
+// class; without one phase 2 refuses each edit), white=lock|restore, ext=<n>,
 // view=<class> (may be repeated): applications see that class through this one. A view without
 // fields of its own has those of its first class, which must stand before it.
 //
 // A default record gets its place among the class's rows as its index, from 1. A class that
 // is a view of applications has its rows in the applications' base information instead. A row
 // with the key of one in an earlier file changes the fields that it names: so a product sets the policies, and
-// the values of the adaptation file, whose usual ones stand in component.model.
+// the values of the adaptation file, whose usual ones stand in component.model. Of several files with a version
+// the last one's counts.
 //
 // Behind a line "internal" classes may have any identifier: those that the component looks up by it. No
 // application hears of them. What else a model must observe: source_check.cpp.
@@ -89,6 +91,7 @@ struct Source {
     std::vector<SourceClass> classes;
     std::vector<SourceRelation> relations;
     bool isInternal = false; // the file that is read has the component's own classes
+    bool hasVersion = false; // that file has told it
 
     // Adds what a file says. False after a mistake, which is reported on stderr and in the log.
     bool Read(const char *path);

@@ -24,12 +24,18 @@ bool IsBadName(const std::string &name)
     });
 }
 
-// The name of an object is its first field with that word.
-bool HasTextAsName(const SourceClass &cls)
+size_t CountKeys(const SourceClass &cls)
+{
+    return std::ranges::count_if(cls.fields, [](const SourceField &field) { return field.flags & PLT_FIELD_KEY; });
+}
+
+// The name of an object is its first field with that word. Only as the whole key it is that of one object.
+bool HasNameOfItsOwn(const SourceClass &cls)
 {
     const auto name =
         std::ranges::find_if(cls.fields, [](const SourceField &field) { return field.flags & PLT_FIELD_NAME; });
-    return name != cls.fields.end() && name->type == PLT_TYPE_TEXT;
+    return name != cls.fields.end() && name->type == PLT_TYPE_TEXT && name->flags & PLT_FIELD_KEY &&
+           CountKeys(cls) == 1;
 }
 
 // Whether objects of one class can refer to one of the other, also by way of further classes.
@@ -46,11 +52,6 @@ bool IsBeyond(const Limits &limits, uint64_t number)
 {
     const bool isBits = limits.greatest == Limits::BITS_OF_ADDRESS;
     return number < limits.least || (limits.greatest && number > (isBits ? 128 : limits.greatest));
-}
-
-size_t CountKeys(const SourceClass &cls)
-{
-    return std::ranges::count_if(cls.fields, [](const SourceField &field) { return field.flags & PLT_FIELD_KEY; });
 }
 
 size_t LengthOf(const SourceClass &cls)
@@ -102,6 +103,10 @@ constexpr FieldRule OF_FIELDS[] = {
      },
      "a key or name has at most 255 characters"},
     {[](const Source &, const SourceClass &, const SourceField &field) {
+         return field.flags & PLT_FIELD_KEY && field.flags & PLT_FIELD_SECRET; // it names the object everywhere
+     },
+     "a key cannot be secret"},
+    {[](const Source &, const SourceClass &, const SourceField &field) {
          return field.limits.greatest && field.limits.least > field.limits.greatest;
      },
      "min is above max"},
@@ -115,9 +120,14 @@ constexpr FieldRule OF_FIELDS[] = {
      "refers to an unknown class"},
     {[](const Source &source, const SourceClass &, const SourceField &field) {
          const SourceClass *meant = source.Find(field.refers);
-         return meant && !HasTextAsName(*meant); // no text could say which object is meant
+         return meant && !HasNameOfItsOwn(*meant); // no text could say which object is meant
      },
-     "refers to a class without a text that is its name"},
+     "refers to a class whose key is not one text, its name"},
+    {[](const Source &source, const SourceClass &cls, const SourceField &field) {
+         const SourceClass *meant = source.Find(field.refers); // the next start has others under its objects' numbers
+         return meant && cls.flags & PLT_CLASS_SAVED && !(meant->flags & PLT_CLASS_SAVED);
+     },
+     "refers to a class that no file keeps"},
     {[](const Source &source, const SourceClass &cls, const SourceField &field) {
          std::set<const SourceClass *> seen;
          return LeadsTo(source, source.Find(field.refers), cls, seen); // a text has each object behind those it needs
@@ -125,7 +135,7 @@ constexpr FieldRule OF_FIELDS[] = {
      "refers to its own class, or to one that refers back to it"},
 };
 
-bool HasNumberBeyond(const SourceClass &cls, const SourceRow &row)
+bool HasNumberBeyond(const Source &, const SourceClass &cls, const SourceRow &row)
 {
     return std::ranges::any_of(row.values, [&](const auto &one) {
         const SourceField &field = cls.fields[one.first - 1];
@@ -143,6 +153,35 @@ bool RefersToNobody(const Source &source, const SourceClass &cls, const SourceRo
         return meant && LoadNumber(one.second.data(), field.size) > meant->rows.size();
     });
 }
+
+// The component's own classes have rows with number 0.
+bool LacksKey(const Source &, const SourceClass &cls, const SourceRow &row)
+{
+    for (uint32_t fid = 1; fid <= cls.fields.size() && !cls.isInternal; ++fid)
+        if (cls.fields[fid - 1].flags & PLT_FIELD_KEY && !row.values.contains(fid))
+            return true;
+    return false;
+}
+
+bool ListsNoClass(const Source &source, const SourceClass &cls, const SourceRow &row)
+{
+    const auto listed = row.values.find(1);
+    if ((cls.name != "notdcnclass" && cls.name != "openclass") || listed == row.values.end())
+        return false;
+    return std::ranges::find(source.classes, Load<uint32_t>(listed->second.data()), &SourceClass::cid) ==
+           source.classes.end();
+}
+
+struct RowRule {
+    bool (*isBroken)(const Source &, const SourceClass &, const SourceRow &);
+    const char *mistake;
+};
+constexpr RowRule OF_ROWS[] = {
+    {HasNumberBeyond, "a number is not between its field's min and max"},
+    {RefersToNobody, "refers to an object that no row makes"},
+    {LacksKey, "a row gives each field of the key a value"},
+    {ListsNoClass, "no class has this identifier"},
+};
 
 bool IsReference(const Source &source, const SourceRelation &relation)
 {
@@ -168,10 +207,9 @@ bool Source::Check() const
         for (const SourceField &field : cls.fields)
             for (const FieldRule &rule : OF_FIELDS)
                 check(rule.isBroken(*this, cls, field), field.where, field.name, rule.mistake);
-        for (const SourceRow &row : cls.rows) {
-            check(HasNumberBeyond(cls, row), row.where, cls.name, "a number is not between its field's min and max");
-            check(RefersToNobody(*this, cls, row), row.where, cls.name, "refers to an object that no row makes");
-        }
+        for (const SourceRow &row : cls.rows)
+            for (const RowRule &rule : OF_ROWS)
+                check(rule.isBroken(*this, cls, row), row.where, cls.name, rule.mistake);
     }
     for (const SourceRelation &relation : relations)
         check(!IsReference(*this, relation), relation.where, relation.cls, "no such field refers to this class");

@@ -64,7 +64,12 @@ int Board(Arguments words)
     namespace fs = std::filesystem;
     const fs::path folder = words.back();
     std::error_code failed;
-    const bool isThere = fs::exists(folder, failed), isNew = !isThere || fs::is_empty(folder, failed);
+    const bool isThere = fs::exists(folder, failed);
+    if (isThere && !fs::is_directory(folder, failed)) {
+        fprintf(stderr, "cfgdb: %s is no folder; behind the models comes that of the board\n", folder.c_str());
+        return 1;
+    }
+    const bool isNew = !isThere || fs::is_empty(folder, failed);
     char root[256] = "";
     if (PLT_BoardOpen(folder.c_str()) || QEB_GetCommonRootPath(root, sizeof root))
         return Fail(folder, PLT_ERR_ARGUMENT);
