@@ -62,7 +62,7 @@ void KeepOnly(Version version)
             fs::remove_all(FolderOf(one), ignored);
 }
 
-// The version's number and name; empty when the folder has no software.
+// What tells the folder's data model from others; empty when it has no software.
 std::string VersionIn(const std::string &folder)
 {
     std::string description(CFG_DB_FIX_DESC_LEN, '\0');
@@ -70,6 +70,13 @@ std::string VersionIn(const std::string &folder)
     const uint32_t result =
         PLT_ReadDesc((folder + "/master").c_str(), reinterpret_cast<uint8_t *>(description.data()), &length);
     return result ? "" : description;
+}
+
+std::string VersionNameIn(const std::string &folder)
+{
+    constexpr size_t NAME = 12; // in a short description
+    const std::string version = VersionIn(folder);
+    return version.empty() ? "" : version.c_str() + NAME;
 }
 
 uint32_t Install(Version version)
@@ -126,8 +133,8 @@ uint32_t PrepareVersions(const std::vector<std::string> &models)
     ForgetVersions();
     const std::string previous = FolderOf(PREVIOUS), next = FolderOf(NEXT);
     uint32_t result = models.empty() ? CopySoftware(SoftwareFolder(), next) : MakeSoftware(models, next);
-    if (!result && !models.empty() && Runs(NEXT))
-        result = CFG_ERR_INVLID_MIM_VER;
+    if (!result && !models.empty() && VersionNameIn(next) == VersionNameIn(SoftwareFolder()))
+        result = CFG_ERR_INVLID_MIM_VER; // people could not tell which of the two a text is of
     if (!result)
         result = CopySoftware(SoftwareFolder(), previous);
     if (!result)

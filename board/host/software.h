@@ -25,7 +25,7 @@ uint32_t MakeSoftware(std::vector<std::string> models, const std::string &folder
 uint32_t CopySoftware(const std::string &from, const std::string &to);
 
 // The active board puts both versions aside; without models the next one is like the running one.
-// CFG_ERR_INVLID_MIM_VER: the models have the running version's number and name.
+// CFG_ERR_INVLID_MIM_VER: the models' version has the name of the running one.
 // CFG_ERR_MIM_INVALIDATA: they have no place for something that is configured.
 uint32_t PrepareVersions(const std::vector<std::string> &models);
 // The standby gets them from the other board's SoftwareFolder().

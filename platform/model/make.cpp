@@ -1,5 +1,6 @@
 // Makes the files of a first start from the text form of a model. The databases are built
 // in memory, saved and dropped, so the program that runs this has no trace of them after.
+#include <sstream>
 #include <string>
 
 #include "platform/database/database.h"
@@ -7,6 +8,7 @@
 #include "platform/model/record.h"
 #include "platform/model/source.h"
 #include "platform/model/table.h"
+#include "platform/system/archive.h"
 
 using namespace model;
 
@@ -206,22 +208,36 @@ uint32_t WriteView(uint32_t db, const ClassBlock &block, const SourceClass &cls)
     return code;
 }
 
-std::vector<uint8_t> ShortDescription(const Source &source)
+// Tells apart models that have one version, but other records or, for the product, other default ones: a stored
+// configuration builds on both.
+uint32_t RecordsCode(const Source &source)
 {
-    std::vector<uint8_t> description(SHORT_DESCRIPTION);
-    Store(&description[0], HOST_ORDER);
-    Store(&description[4], source.version);
-    memcpy(&description[12], source.versionText.data(), source.versionText.size());
-    return description;
+    std::ostringstream text;
+    text << source.version;
+    for (const SourceClass &cls : source.classes) {
+        if (KindOf(cls.cid) != PLT_KIND_ORDINARY || !(cls.flags & PLT_CLASS_SAVED))
+            continue;
+        text << '\n' << cls.cid << ' ' << cls.name;
+        for (const SourceField &field : cls.fields)
+            text << '\n'
+                 << field.name << ' ' << +field.type << ' ' << +field.flags << ' ' << field.size << ' ' << field.initial
+                 << ' ' << field.limits.least << ' ' << field.limits.greatest << ' ' << field.refers;
+        for (const SourceRow &row : cls.rows)
+            for (const auto &[fid, value] : row.values)
+                if (!cls.isInternal)
+                    text << '\n' << fid << ' ' << std::string(value.begin(), value.end());
+    }
+    const std::string whole = text.str();
+    return KEL_MakeCrc32bit(whole.data(), static_cast<uint32_t>(whole.size()), 0);
 }
 
-std::vector<uint8_t> RunningDescription(const Source &source)
+std::vector<uint8_t> DescriptionOf(const Source &source, uint32_t version, size_t size, size_t textAt)
 {
-    std::vector<uint8_t> description(RUNNING_DESCRIPTION);
+    std::vector<uint8_t> description(size);
     Store(&description[0], HOST_ORDER);
-    Store(&description[4], source.version);
-    Store(&description[8], source.version);
-    memcpy(&description[16], source.versionText.data(), source.versionText.size());
+    Store(&description[4], version);
+    Store(&description[8], RecordsCode(source));
+    memcpy(&description[textAt], source.versionText.data(), source.versionText.size());
     return description;
 }
 
@@ -245,12 +261,15 @@ uint32_t Make(const Source &source, const std::string &folder)
         if (!code && KindOf(cls.cid) == PLT_KIND_VIEW)
             code = WriteView(info.Id(), *block, cls);
     }
+    constexpr size_t SHORT_TEXT = 12, RUNNING_TEXT = 16;
+    const uint32_t version = source.version, records = RecordsCode(source);
     if (!code)
-        code = master.Save(ShortDescription(source), folder + "/master");
+        code = master.Save(DescriptionOf(source, version, SHORT_DESCRIPTION, SHORT_TEXT), folder + "/master");
     if (!code)
-        code = base.Save(RunningDescription(source), folder + "/base_config.dat");
-    if (!code)
-        code = info.Save(ShortDescription(source), folder + "/baseinfo");
+        code =
+            base.Save(DescriptionOf(source, version, RUNNING_DESCRIPTION, RUNNING_TEXT), folder + "/base_config.dat");
+    if (!code) // running databases repeat its version behind the model's
+        code = info.Save(DescriptionOf(source, records, SHORT_DESCRIPTION, SHORT_TEXT), folder + "/baseinfo");
     return code;
 }
 

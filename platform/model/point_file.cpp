@@ -115,7 +115,7 @@ bool NextRow(const ChangeBytes &changes, size_t &at, const uint8_t *&row, uint32
 
 void PointHead::SetVersion(const uint8_t *description)
 {
-    modelVersion = Load<uint32_t>(description + 4);
+    recordsCode = Load<uint32_t>(description + 8);
     const char *text = reinterpret_cast<const char *>(description + 16);
     versionCrc = Crc(text, strnlen(text, VERSION_TEXT));
 }
@@ -150,7 +150,7 @@ std::vector<uint8_t> EncodePoint(const PointHead &head, const ChangeBytes &chang
     const uint8_t *data = bytes.data() + HEAD_SIZE;
     size_t length = bytes.size() - HEAD_SIZE;
     memcpy(bytes.data(), MAGIC, MAGIC_SIZE);
-    PutNumbers(bytes.data() + MAGIC_SIZE, {head.last, head.first, head.userId, head.modelVersion, head.versionCrc,
+    PutNumbers(bytes.data() + MAGIC_SIZE, {head.last, head.first, head.userId, head.recordsCode, head.versionCrc,
                                            static_cast<uint32_t>(length), Crc(data, length)});
     PutNumbers(&bytes[HEAD_CRC], {Crc(bytes.data(), HEAD_CRC)});
     return bytes;

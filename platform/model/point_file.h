@@ -1,7 +1,7 @@
 // One configuration point on disk: a head of 64 bytes in network order, then the changes of one
 // commit, compressed with zlib. Only this folder's files include this header.
 //
-//   head      "CFGDIFF1", u32 last, first, user configuration identifier, data-model version,
+//   head      "CFGDIFF1", u32 last, first, user configuration identifier, code of the data model's records,
 //             CRC-32 of the version text, length and CRC-32 of what follows, zeros, CRC-32 of the head so far
 //   changes   {u16 table, u16 0, u32 length, old row, u32 length, new row}; length 0: no row
 #pragma once
@@ -16,12 +16,12 @@ namespace model
 
 // The numbers that the head begins with.
 struct PointHead {
-    uint32_t last = 0, first = 0, userId = 0, modelVersion = 0, versionCrc = 0;
+    uint32_t last = 0, first = 0, userId = 0, recordsCode = 0, versionCrc = 0;
     // Version and text as a running database's description has them.
     void SetVersion(const uint8_t *description);
     bool SameVersion(const PointHead &other) const
     {
-        return modelVersion == other.modelVersion && versionCrc == other.versionCrc;
+        return recordsCode == other.recordsCode && versionCrc == other.versionCrc;
     }
 };
 

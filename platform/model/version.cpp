@@ -84,13 +84,20 @@ uint32_t GiveLocationCodes(uint32_t rdb, bool all)
 
 struct Version {
     uint32_t number;
+    uint32_t records; // a code of them; in files of older software the number again, or 0
     char text[241];
-    bool operator==(const Version &other) const { return number == other.number && !strcmp(text, other.text); }
+
+    bool KnowsRecords() const { return records && records != number; }
+    bool operator==(const Version &other) const
+    {
+        return number == other.number && !strcmp(text, other.text) &&
+               (records == other.records || !KnowsRecords() || !other.KnowsRecords());
+    }
 };
 
 Version VersionIn(const uint8_t *description, size_t textAt)
 {
-    Version version{Load<uint32_t>(description + 4), {}};
+    Version version{Load<uint32_t>(description + 4), Load<uint32_t>(description + 8), {}};
     memcpy(version.text, description + textAt, sizeof version.text - 1);
     return version;
 }
@@ -155,6 +162,12 @@ uint32_t MIM_InitCompVeriCodeTableRec(uint32_t uiMasterDbId, uint32_t uiRdbId, C
             code = PLT_OK;
     }
     return code ? Report(code, "verification codes of components") : PLT_OK;
+}
+
+uint32_t PLT_ModelRecordsCode()
+{
+    Version version{};
+    return MasterVersion(version) || !version.KnowsRecords() ? 0 : version.records;
 }
 
 uint32_t CMF_VerifyMimVersion(const char *szDbName, const char *szPath, uint32_t *puiResult, uint32_t)

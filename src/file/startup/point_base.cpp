@@ -56,7 +56,8 @@ bool HasWhatRuns(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL
 }
 
 // Whether the file was saved last, and nobody has committed since, in no virtual system either. The points can build on
-// its database then. Flow identifiers are used again after a start from an older file, and codes are not.
+// its database then, if this version can load it. Flow identifiers are used again after a start from an older file, and
+// codes are not.
 bool WasSavedLast(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
     char szStartup[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
@@ -64,7 +65,7 @@ bool WasSavedLast(const char *szName, CFG_LOCAL_DATA *pstLocal)
     return CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, szName, szStartup, pstLocal) == CFG_OK &&
            FindDatabaseOf(szStartup, szPath, pstLocal) && ReadIdentity(szPath, stFile, pstLocal) && stFile.uiCode &&
            CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stNow.uiFlowId, &stNow.uiCode, pstLocal) == CFG_OK &&
-           stFile == stNow;
+           stFile == stNow && CMF_VerifyMimVersion(nullptr, szPath, nullptr, pstLocal->ThisCid) == CFG_OK;
 }
 
 // The base is read from the files, because the next start reads them. If that fails, the base stays: nothing else tells

@@ -10,6 +10,7 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/log_id.h"
 #include "debug/trace/packet_trace_handle.h"
+#include "file/extra_info.h"
 #include "file/leftover.h"
 #include "file/local_backup/backup_check.h"
 #include "file/save/automatic_save.h"
@@ -230,8 +231,9 @@ uint32_t CFG_SetConfigIdOnISSU(CFG_LOCAL_DATA *pstLocal)
     constexpr uint32_t FIRST = 1;
     pstLocal->uiConfigID = FIRST;
     pstLocal->uiSyncDiffConfigID = 0;
-    // A standby and a saved file take the number from the database's description.
-    Report(CFG_UpdateDBPrivInfo(pstLocal->uiLrID, 0, FIRST, CFG_DB_NONE, pstLocal), "UpdateDBPriv");
+    // A standby and a saved file take the number from the database's description. Only the code tells this numbering from
+    // the one before.
+    Report(CFG_SetDBPrivInfo(pstLocal->uiLrID, 0, FIRST, CFG_RDB_GetMagicCode(), pstLocal), "SetDBPrivInfo");
     RenumberSavedFiles(FIRST, pstLocal);
     DEP_VsUserConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     DEP_VsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);

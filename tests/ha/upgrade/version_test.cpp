@@ -58,6 +58,20 @@ protected:
         StartThisAlone();
         EXPECT_EQ(Running(), running);
     }
+    uint32_t Choose(const char *file)
+    {
+        User user(*this);
+        const uint32_t result = Ask(user.Session().SetStartup(file), MINUTE_MS).result;
+        user.End();
+        return result;
+    }
+    void Save(std::initializer_list<const char *> files)
+    {
+        User user(*this);
+        for (const char *file : files)
+            ASSERT_EQ(Ask(user.Session().Save(file), MINUTE_MS).result, 0u);
+        user.End();
+    }
     void StartAlone(bool theOther)
     {
         configuration.uiRole = CFG_HA_ROLE_MASTER;
@@ -300,27 +314,51 @@ TEST_F(Version, IsRefusedAtOnceWhenTheStandbyHasNoRoomForIt)
 // It would not be loaded, and the board would start empty.
 TEST_F(Version, TakesNoDatabaseOfTheOldOneForItsStart)
 {
-    const auto choose = [&](const char *file) {
-        User user(*this);
-        const uint32_t result = Ask(user.Session().SetStartup(file), MINUTE_MS).result;
-        user.End();
-        return result;
-    };
-    User user(*this);
-    for (const char *file : {"old.db", "old.dat"})
-        ASSERT_EQ(Ask(user.Session().Save(file), MINUTE_MS).result, 0u);
-    user.End();
+    Save({"old.db", "old.dat"});
     ASSERT_EQ(Commit("port later"), 0u);
-    ASSERT_EQ(choose("old.db"), 0u);
+    ASSERT_EQ(Choose("old.db"), 0u);
     EXPECT_EQ(Order(UpgradeOrder::START, Product()), CFG_ERR_INVLID_MIM_VER);
-    ASSERT_EQ(choose("old.dat"), 0u);
+    ASSERT_EQ(Choose("old.dat"), 0u);
     ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
-    EXPECT_EQ(choose("old.db"), CFG_ERR_SYSTEM_ON_ISSU);
+    EXPECT_EQ(Choose("old.db"), CFG_ERR_SYSTEM_ON_ISSU);
     Restart();
     ExpectNew();
     EXPECT_THAT(Running(), Not(HasSubstr("port later"))) << "that was not chosen";
-    EXPECT_EQ(choose("old.db"), CFG_ERR_INVLID_MIM_VER);
-    EXPECT_EQ(choose("old.dat"), 0u);
+    EXPECT_EQ(Choose("old.db"), CFG_ERR_INVLID_MIM_VER);
+    EXPECT_EQ(Choose("old.dat"), 0u);
+}
+
+// An upgrade numbers the changes anew.
+TEST_F(Version, KnowsAFileOfTheOldOneThatWasSavedUnderTheSameNumber)
+{
+    Save({"old.dat"});
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    EXPECT_EQ(AskOther("upgrade confirm"), "");
+    for (int i = 1; i <= 6; ++i)
+        EXPECT_THAT(AskOther("port late" + std::to_string(i) + "\ncommit\nstartup old.dat"),
+                    HasSubstr("gives the configuration of old.dat"))
+            << i;
+}
+
+// Whoever tries his next version mends it, and tries again.
+TEST_F(Version, TakesNoDatabaseOfAnotherModelWithTheSameName)
+{
+    const auto startWith = [&](const std::vector<std::string> &models) {
+        ASSERT_EQ(Order(UpgradeOrder::START, models), 0u);
+        Restart();
+    };
+    startWith(Product());
+    Save({"first.db", "first.dat"});
+    startWith(board::SampleProduct());
+    startWith(Product({{"3 descr", "3 remark u32\n  4 descr str:80"}, {"4 speed", "5 speed u32"}}));
+    ASSERT_EQ(Commit("port later remark 7"), 0u);
+    EXPECT_EQ(Choose("first.db"), CFG_ERR_INVLID_MIM_VER);
+    ASSERT_EQ(Choose("first.dat"), 0u);
+    Restart();
+    EXPECT_THAT(Running(), AllOf(HasSubstr("descr uplink speed 1000"), HasSubstr("portaddr port2 192.0.2.1 mask 24"),
+                                 Not(HasSubstr("port later"))));
+    ExpectInService("port port3 remark 8");
 }
 
 TEST_F(Version, ABoardThatIsLeftAloneWithItTurnsBackAtItsNextStart)
@@ -420,7 +458,9 @@ TEST_F(Version, OneThatWouldLoseSomethingIsRefused)
     for (const ModelChanges &loss : losses)
         EXPECT_EQ(Order(UpgradeOrder::START, Product(loss)), CFG_ERR_MIM_INVALIDATA) << loss[0].second;
     EXPECT_NE(Order(UpgradeOrder::START, Product({{"4 speed", "nonsense"}})), 0u);
-    EXPECT_EQ(Order(UpgradeOrder::START, {Product().front()}), CFG_ERR_INVLID_MIM_VER) << "it has the old number";
+    for (const ModelChanges &change : {ModelChanges{}, {{"version", "version 9 \"SAMPLE V1R1\""}}})
+        EXPECT_EQ(Order(UpgradeOrder::START, {Product(change).front()}), CFG_ERR_INVLID_MIM_VER)
+            << "it has the old name";
     EXPECT_TRUE(HasStandby());
     ExpectOld();
     ExpectInService("port port3 mtu 2000");

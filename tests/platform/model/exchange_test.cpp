@@ -219,14 +219,41 @@ TEST_F(VersionTest, RecognisesDatabasesOfAnotherModel)
     uint32_t result = 1;
     EXPECT_EQ(0u, CMF_VerifyMimVersion(rdbName, nullptr, &result, 0));
     EXPECT_EQ(0u, result);
-    EXPECT_EQ(0u, CMF_VerifyMimVersion(nullptr, (folder + "/base_config.dat").c_str(), nullptr, 0));
-    std::string changed = folder + "/changed.model";
-    std::ofstream(changed) << "version 7 \"SAMPLE V1R2\"\n";
-    const char *source = changed.c_str();
-    std::filesystem::create_directory(folder + "/other");
-    ASSERT_EQ(0u, PLT_DmMakeModel(&source, 1, (folder + "/other").c_str()));
-    EXPECT_EQ(0x800258u, CMF_VerifyMimVersion(nullptr, (folder + "/other/base_config.dat").c_str(), &result, 0));
-    EXPECT_EQ(0x800258u, result);
+    const struct {
+        std::string from, to;
+        uint32_t result;
+    } changes[] = {
+        {"", "", 0},
+        {"V1R1", "V1R2", 0x800258},
+        {"version 7", "version 8", 0x800258},
+        {"4 speed", "4 delay", 0x800258},
+        {"  2 level  u8\n", "  2 level  u8\n  3 delay  u32\n", 0x800258},
+        {"default=1500\n  3", "default=1400\n  3", 0x800258},
+        {"row port 1=port0 2=9000", "row port 1=port0", 0x800258},
+        {"  2 total  u64", "  2 total  u32", 0}, // no file has it
+        {"script=1,2,3", "script=1", 0},
+    };
+    const std::string other = folder + "/other", path = other + "/changed.model", base = other + "/base_config.dat";
+    std::filesystem::create_directory(other);
+    for (const auto &[from, to, expected] : changes) {
+        std::stringstream whole;
+        whole << std::ifstream(SourcePath("tests/platform/model/data/sample.model")).rdbuf();
+        std::string text = whole.str();
+        ASSERT_NE(text.find(from), text.npos) << from;
+        std::ofstream(path) << text.replace(text.find(from), from.size(), to);
+        const char *sources[] = {path.c_str(), SourcePath("platform/model/component.model")};
+        ASSERT_EQ(0u, PLT_DmMakeModel(sources, 2, other.c_str()));
+        EXPECT_EQ(expected, CMF_VerifyMimVersion(nullptr, base.c_str(), &result, 0)) << to;
+        EXPECT_EQ(expected, result);
+    }
+
+    // Older software did not know the records: there the number stood twice.
+    std::vector<uint8_t> description(15572);
+    uint32_t length = 15572;
+    ASSERT_EQ(0u, CMF_TPC_GetDBDesc(rdbName, &length, description.data()));
+    std::copy_n(&description[4], 4, &description[8]);
+    ASSERT_EQ(0u, CMF_TPC_SetDBDesc(rdbName, description.data(), length));
+    EXPECT_EQ(0u, CMF_VerifyMimVersion(rdbName, nullptr, nullptr, 0));
 }
 
 } // namespace
