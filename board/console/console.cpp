@@ -26,6 +26,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/model/command_words.h"
+#include "platform/model/translation.h"
 #include "platform/system/place.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
@@ -750,7 +751,8 @@ Task<uint32_t> Console::Startup(std::string text)
     if (!Words(text).Next(name))
         co_return Misused("startup");
     Reply reply = co_await session.SetStartup(name);
-    if (reply.result == DEP_HMAC_NONE) // it is chosen, and has an integrity code now
+    const bool isByHand = reply.result == DEP_HMAC_NONE; // it is chosen, and has an integrity code now
+    if (isByHand)
         reply.result = 0;
     const uint32_t mine = VsOf(session.Id());
     if (!reply.result && mine && IsFileHeld(mine, nullptr, g_pstCfgThis) == HeldFile::TO_REPLAY)
@@ -760,6 +762,11 @@ Task<uint32_t> Console::Startup(std::string text)
             name.c_str());
     else if (!reply.result)
         Write(NoteOnChoice());
+    if (const std::string line = reply.result ? "" : LineLeftOut(PLT_StartupPlace(0, mine) + name, isByHand);
+        !line.empty())
+        Print("Not all of it: this version of the product has no place for %s. That start leaves out such lines, "
+              "and what refers to their objects.\n",
+              line.c_str());
     co_return co_await Show(reply);
 }
 
@@ -785,6 +792,10 @@ Task<uint32_t> Console::Upgrade(std::string words)
     isOrdering = false;
     if (reply.result == CFG_ERR_PARA_INVALID) {
         Write("the model has mistakes; the log names them\n");
+        co_return reply.result;
+    }
+    if (reply.result == CFG_ERR_MIM_INVALIDATA && *PLT_DmLeftByTranslation()) {
+        Print("the data model has no place for all that is configured: %s\n", PLT_DmLeftByTranslation());
         co_return reply.result;
     }
     const bool isAlone = wasActive && IsActive() && IsUpgrading(g_pstCfgThis);

@@ -11,6 +11,7 @@
 #include "board/host/holdings.h"
 #include "board/language/configuration_file.h"
 #include "board/language/word.h"
+#include "board/partner/partners.h"
 #include "checkpoint/checkpoint_query.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/difference/difference_query.h"
@@ -231,6 +232,10 @@ Task<uint32_t> Console::Rollback(std::string text)
     if (hasRun)
         TellNextStart(chosen);
     reply.result = OutcomeOfRollback(reply);
+    if (reply.result == CFG_ERR_FILE_INVALIDATA && !LineNotRead().empty()) {
+        Print("this version of the product has no place for all of it: %s\n", LineNotRead().c_str());
+        co_return reply.result;
+    }
     co_await Show(reply);
     if (hasRun && reply.result)
         co_await ShowLeftByRollback();

@@ -102,7 +102,9 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_BACKUP_GONE_ON_BATCH_BAK, "the other board has gone meanwhile"},
     {CFG_ERR_IS_ISSU, "an upgrade is under way: \"upgrade confirm\" or \"upgrade abort\" ends it"},
     {CFG_ERR_SYSTEM_ON_ISSU, "an upgrade is under way: \"upgrade confirm\" or \"upgrade abort\" ends it"},
-    {CFG_ERR_INVLID_MIM_VER, "the version of the data model is not the right one"},
+    {CFG_ERR_INVLID_MIM_VER,
+     "the version of the data model is not the right one: an upgrade needs another name than the "
+     "running one's, and a .db file that very version"},
     {CFG_ERR_MIM_INVALIDATA, "the data model has no place for it; the log says more"},
     {CFG_ERR_OP_TYPE_INVALID, "that cannot be done at this point"},
     {CFG_ERR_SSN_FSM_FOULUP, "that cannot be done at this point"},

@@ -115,8 +115,8 @@ bool ReadReference(std::string_view word, bool quoted, uint32_t cid, const Confi
 class Reader
 {
 public:
-    Reader(std::string_view line, const Configuration &where, std::string &error)
-        : words(line), where(where), error(error)
+    Reader(std::string_view line, const Configuration &where, std::string &error, Misfits misfits)
+        : words(line), where(where), error(error), misfits(misfits)
     {
     }
 
@@ -137,7 +137,7 @@ public:
             if ((field.ucFlags & PLT_FIELD_KEY) && !ReadValue(command, field))
                 return std::nullopt;
         while (words.Next(word))
-            if (!ReadField(command, word))
+            if (!ReadField(command, word) && (misfits == Misfits::Refused || undo))
                 return std::nullopt;
         return words.IsBroken() ? Mistake(OPEN_QUOTATION) : std::optional(std::move(command));
     }
@@ -155,8 +155,12 @@ private:
         auto fields = std::span(info.pstField, info.usFieldNum);
         auto field =
             std::find_if(fields.begin(), fields.end(), [&](const MIM_FIELD_INFO &one) { return name == one.acName; });
-        if (field == fields.end() || (field->ucFlags & PLT_FIELD_KEY))
-            return error = "no such field: " + name, false;
+        if (field == fields.end() || (field->ucFlags & PLT_FIELD_KEY)) {
+            error = "no such field: " + name;
+            if (std::string value; !command.undo)
+                words.Next(value);
+            return false;
+        }
         if (!command.undo)
             return ReadValue(command, *field);
         command.clear.push_back(field->usFid);
@@ -193,6 +197,7 @@ private:
     Words words;
     const Configuration &where;
     std::string &error;
+    const Misfits misfits;
     std::string object; // its class and the keys that have been read
 };
 
@@ -601,7 +606,8 @@ uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, cons
     return result == PLT_ERR_MEMORY ? result : CFG_OK;
 }
 
-std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error)
+std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error,
+                                   Misfits misfits)
 {
     error.clear();
     constexpr std::string_view SPACE = " \t\r\n", BYTE_ORDER_MARK = "\xEF\xBB\xBF"; // some editors begin a file with it
@@ -612,7 +618,21 @@ std::optional<Command> ReadCommand(std::string_view line, const Configuration &c
     if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return" ||
         line.starts_with("switch vsys "))
         return std::nullopt;
-    return Reader(line, configuration, error).Read();
+    return Reader(line, configuration, error, misfits).Read();
+}
+
+bool IsOfOtherVersion(std::string_view text)
+{
+    return text.find("!Model = ") != text.npos && text.find(VersionLines()) == text.npos;
+}
+
+bool HasNothingToUndo(std::string_view line, const Configuration &configuration)
+{
+    std::string mistake, word;
+    if (!Words(line).Next(word) || word != UNDO)
+        return false;
+    const std::optional<Command> command = ReadCommand(line, configuration, mistake);
+    return command ? FindObject(configuration, command->row.View()).empty() : !mistake.empty();
 }
 
 std::string NameOf(Row object, const Configuration &where)
@@ -685,18 +705,30 @@ std::vector<uint8_t> KeyOf(Row row)
 
 } // namespace
 
+uint32_t TextLoader::LoadAsStart(std::string_view text)
+{
+    hasLimits = true;
+    return Load(text);
+}
+
 uint32_t TextLoader::Load(std::string_view text, bool *hasUnknown)
 {
+    const bool isOfOther = IsOfOtherVersion(text);
     for (size_t number = 1; !text.empty(); ++number) {
         std::string_view line = text.substr(0, text.find('\n'));
         text.remove_prefix(std::min(line.size() + 1, text.size()));
         std::string mistake;
-        std::optional<Command> command = ReadCommand(line, configuration, mistake);
+        std::optional<Command> command =
+            ReadCommand(line, configuration, mistake, hasUnknown ? Misfits::LeftOut : Misfits::Refused);
+        if (command && hasLimits)
+            mistake = ObjectionTo(command->row.View(), configuration);
+        if (isOfOther && !mistake.empty() && HasNothingToUndo(line, configuration))
+            continue;
         if (hasUnknown && !mistake.empty()) {
             *hasUnknown = true;
-            continue;
+            mistake.clear();
         }
-        uint32_t result = command ? Apply(*command) : mistake.empty() ? CFG_OK : CFG_ERR_FILE_INVALIDATA;
+        uint32_t result = !mistake.empty() ? CFG_ERR_FILE_INVALIDATA : command ? Apply(*command) : CFG_OK;
         if (result) {
             error = "line " + std::to_string(number) + ": " + (mistake.empty() ? model::WithoutSecrets(line) : mistake);
             return result;

@@ -68,7 +68,15 @@ struct Command {
 
 // The command of a line. References are looked up in the configuration. On a mistake there is
 // none, and the error says what is wrong; for a comment there is none without an error.
-std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error);
+// For somebody to read, fields that have no place can be left out: then there is a command beside the error.
+enum class Misfits { Refused, LeftOut };
+std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error,
+                                   Misfits misfits = Misfits::Refused);
+
+// Whether a text comes from a board with another version of the product. Where such a line takes back a default record
+// or a value that is not there, nothing is left to do.
+bool IsOfOtherVersion(std::string_view text);
+bool HasNothingToUndo(std::string_view line, const Configuration &configuration);
 
 // The command as the block of an edit request. The configuration decides whether the object is
 // made or set.
@@ -79,9 +87,11 @@ class TextLoader
 {
 public:
     explicit TextLoader(uint32_t db, uint32_t firstIndex = 0x40000000) : configuration{db}, nextIndex(firstIndex) {}
-    // The first line that cannot be applied ends it; Error() names it. With a place to note it, lines of which the
-    // data model knows nothing are left out.
+    // The first line that cannot be applied ends it; Error() names it. With a place to note it, what has no place in the
+    // data model is left out.
     uint32_t Load(std::string_view text, bool *hasUnknown = nullptr);
+    // The same where a start would leave out a line: also for a value beyond its limits.
+    uint32_t LoadAsStart(std::string_view text);
     // For a copy of the database that an earlier text was loaded into, or written from, with an index that is free
     // there: only the lines that differ are applied. Both texts are this board's own. False: the whole text must be
     // loaded, and this copy is of no use.
@@ -95,6 +105,7 @@ public:
 private:
     uint32_t Apply(const Command &command);
     Configuration configuration;
+    bool hasLimits = false;
     uint32_t nextIndex; // far from those that objects have already
     bool takesWhole = false;
     std::string error;

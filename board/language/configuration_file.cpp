@@ -10,6 +10,7 @@
 #include "cfg.h"
 #include "platform/helpers/description.h"
 #include "platform/model/system_class.h"
+#include "platform/model/version.h"
 #include "platform/system/archive.h"
 #include "platform/system/startup_package.h"
 #include "vs/description.h"
@@ -148,7 +149,10 @@ std::string VersionLines()
     uint32_t master = PLT_DB_NONE;
     CFG_GetMasterDBID(&master, nullptr);
     CMF_GetMasterDbVersionByDBId(master, model);
-    return std::string("!Version = ") + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
+    std::string lines = std::string("!Version = ") + RPM_GetQebVersion() + "\n!Model = " + model + "\n";
+    if (const uint32_t records = PLT_ModelRecordsCode())
+        lines += "!Records = " + std::to_string(records) + "\n";
+    return lines + "#\n";
 }
 
 uint32_t WriteTextFile(const Configuration &configuration, const std::string &path, const char *savedBy)
@@ -210,6 +214,18 @@ uint32_t ReadTextFile(const std::string &path, std::string &text)
         return inner.Result() ? inner.Result() : ReadTextFile(inner.Path(), text);
     const uint32_t result = PLT_ReadPackedText(path.c_str(), text);
     return result == PLT_ERR_SYSTEM ? CFG_ERR_FILE_READ_FAILED : result; // half of it must not pass for a whole one
+}
+
+std::string LineLeftOut(const std::string &path, bool isByHand)
+{
+    std::string text;
+    if (ReadTextFile(path, text) || (!isByHand && !IsOfOtherVersion(text)))
+        return "";
+    BaseConfiguration base("board_leftout");
+    if (base.Result())
+        return "";
+    TextLoader loader(base.Get().db);
+    return loader.LoadAsStart(text) ? loader.Error() : "";
 }
 
 } // namespace board

@@ -28,5 +28,8 @@ uint32_t ChecksumOf(const std::string &path);
 
 // The text of a file: plain, the first member of an archive, or of a startup file.
 uint32_t ReadTextFile(const std::string &path, std::string &text);
+// The first line that a start from this file would leave out, and why. Empty: none, or the file has no text. What this
+// version has saved, and nobody has changed, is not read for that.
+std::string LineLeftOut(const std::string &path, bool isByHand);
 
 } // namespace board

@@ -17,6 +17,9 @@ std::unique_ptr<Partner>
 MakeEcm(uint32_t instance = 1);           // turns scripted objects into plain ones, shows configuration as text
 std::unique_ptr<Partner> MakeDbms();      // keeps the configuration: merges candidates, writes and compares files
 std::unique_ptr<Agent> MakeCommandLine(); // plays configuration text in sessions of its own
+// The line that has kept the DBMS from reading the last text, and why; empty when that was read, or the reason is another
+// one.
+const std::string &LineNotRead();
 // Hands changes to the applications that own the classes. With a board's number it is the one that
 // the other board's component reaches, for the applications' files in an upgrade.
 std::unique_ptr<Partner> MakeAdm(uint32_t board = 0);

@@ -54,9 +54,17 @@ uint32_t ReadRows(uint32_t db, const MIM_CLASS_INFO &info, std::vector<NewRow> &
     return code == PLT_DB_NO_TABLE ? PLT_OK : code;
 }
 
+std::string g_left;
+
+uint32_t Refuse(const std::string &why)
+{
+    g_left = why;
+    return Report(PLT_ERR_DOES_NOT_FIT, why.c_str());
+}
+
 uint32_t Refuse(const MIM_CLASS_INFO &info, const std::string &why)
 {
-    return Report(PLT_ERR_DOES_NOT_FIT, (std::string(info.acName) + ": " + why).c_str());
+    return Refuse(std::string(info.acName) + ": " + why);
 }
 
 // ---- One row
@@ -157,7 +165,7 @@ private:
                    view.Number(*FieldOf(*info, VALUE)) < number;
         };
         return std::ranges::any_of(values, isExceeded)
-                   ? Report(PLT_ERR_DOES_NOT_FIT, "there are more virtual systems than the model has place for")
+                   ? Refuse("there are more virtual systems than the model has place for")
                    : PLT_OK;
     }
 
@@ -276,6 +284,7 @@ uint32_t PLT_DmTranslate(uint32_t uiRdbId, const char *szOwnFolder, const char *
 {
     if (!szOwnFolder || !szOtherFolder || !szPath || !Model())
         return Report(PLT_ERR_NULL, "translation");
+    g_left.clear();
     const std::string own = szOwnFolder, other = szOtherFolder;
     const Scratch work("trwork", uiRdbId), master("trmaster", other + "/master");
     const Scratch ownBase("trownbase", own + "/base_config.dat"), otherBase("trbase", other + "/base_config.dat");
@@ -289,4 +298,9 @@ uint32_t PLT_DmTranslate(uint32_t uiRdbId, const char *szOwnFolder, const char *
     if (!code)
         code = TakeVersion(otherBase, work);
     return code ? code : PLT_StoreSave(work.id, szPath);
+}
+
+const char *PLT_DmLeftByTranslation()
+{
+    return g_left.c_str();
 }

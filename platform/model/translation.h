@@ -13,5 +13,8 @@ extern "C" {
 // Nothing that was configured is dropped: an object whose class is gone, a value whose field is gone
 // or too small, or two objects that would get one key give PLT_ERR_DOES_NOT_FIT, and the log says which.
 uint32_t PLT_DmTranslate(uint32_t uiRdbId, const char *szOwnFolder, const char *szOtherFolder, const char *szPath);
+// What the last translation has found no place for: "port: no place for a value of mtu". Empty when it has found one for
+// everything.
+const char *PLT_DmLeftByTranslation();
 
 } // extern "C"

@@ -133,6 +133,33 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         EXPECT_THAT(RunProgram(folder, lines), testing::AllOf(HasSubstr(words), Not(HasSubstr("0x")))) << lines;
 }
 
+// Somebody goes back to a file from before an upgrade.
+TEST_F(Console, SaysWhatAFileOfAnotherVersionWouldLose)
+{
+    const std::string head = "!Version = V0\n!Model = SAMPLE V0R1\n#\nundo port gone\nundo port port0 colour\n";
+    std::ofstream(home + "whole.cfg") << head << "port a mtu 2000\n";
+    EXPECT_EQ(RunProgram(folder, "startup whole.cfg\nrollback file whole.cfg\nstartup whole.cfg").find("Not all"),
+              std::string::npos);
+    EXPECT_THAT(RunProgram(folder, "display port a"),
+                testing::AllOf(HasSubstr("port a mtu 2000"), Not(HasSubstr("not restored in full"))));
+
+    constexpr std::pair<const char *, const char *> LINES[] = {
+        {"port b colour red", "line 7: no such field: colour"},
+        {"port b mtu 17000", "line 7: port b: mtu must be a number"},
+        {"wire b", "line 7: no such class: wire"},
+    };
+    std::string choices;
+    for (const auto &[line, words] : LINES) {
+        const std::string name = "part" + std::to_string(choices.size()) + ".cfg";
+        std::ofstream(home + name) << head << "port a mtu 3000\n" << line << "\n";
+        choices += "startup " + name + "\n";
+    }
+    const std::string shown = RunProgram(folder, choices + "rollback file part0.cfg");
+    for (const auto &[line, words] : LINES)
+        EXPECT_THAT(shown, HasSubstr(words));
+    EXPECT_THAT(shown, HasSubstr(std::string("no place for all of it: ") + LINES[0].second));
+}
+
 TEST_F(Console, AScriptEndsWhereALineIsRefused)
 {
     std::string many; // more than the program reads at once

@@ -138,6 +138,7 @@ private:
     Task<Play> PlayText(Session &session, std::string text, std::optional<Waiting> &sender, bool goesOn = true)
     {
         Play play;
+        const bool isOfOther = IsOfOtherVersion(text);
         for (size_t at = 0; at < text.size() && !play.result && (goesOn || play.warnings.empty());) {
             if (sender && sender->cancelled) {
                 play.result = CFG_ERR_CONFIG_CANCEL;
@@ -154,7 +155,7 @@ private:
                                 PLT_NowMs() - since < LONGEST_LINE_MS;
                  ++tries)
                 reply = co_await session.Edit(line);
-            if (reply.result)
+            if (reply.result && !(isOfOther && HasNothingToUndo(line, ViewOf(session.Id()))))
                 play.warnings.push_back(model::WithoutSecrets(line) + ": " + Reason(session, reply.result));
             if (sender) {
                 sender->atLine = nullptr;

@@ -76,6 +76,8 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 
 // ---- Files --------------------------------------------------------------------------------------
 
+std::string lineNotRead;
+
 // Configurations that are read from files, for comparisons. What this board has written differs in little from the
 // running configuration, so it is made from that. Whoever reads the history asks for one checkpoint after the other,
 // each twice: so the last ones stay, and the next one is made from them.
@@ -90,6 +92,7 @@ public:
     uint32_t Read(uint32_t vs, const std::string &path, std::optional<uint32_t> checkpoint, bool *hasUnknown,
                   std::shared_ptr<const Snapshot> &content)
     {
+        lineNotRead.clear();
         if (const std::string head = VersionLines(); head != version || vs != owner) {
             files.clear();
             version = head;
@@ -163,6 +166,7 @@ private:
         if (file.checksum && file.text.find(VersionLines()) == file.text.npos)
             loader.TakeObjectsWhole();
         const uint32_t result = loader.Load(file.text, hasUnknown);
+        lineNotRead = loader.Error();
         file.nextIndex = loader.NextIndex();
         return result;
     }
@@ -442,6 +446,11 @@ private:
 };
 
 } // namespace
+
+const std::string &LineNotRead()
+{
+    return lineNotRead;
+}
 
 std::unique_ptr<Partner> MakeDbms()
 {
