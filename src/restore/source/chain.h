@@ -1,5 +1,5 @@
 // Restores the running database of a domain from the best source there is. One that fails may name the type to go
-// on with.
+// on with. What each event makes of the next start is told in file/startup/point_base.h; this is where it stands.
 //
 // What a start goes by                       where it stands               who writes it
 //   the startup file's name                  data/qebfile.ini              by choice: ChooseNextStartupFile; else, at a
