@@ -628,6 +628,7 @@ uint32_t PointChain::DeleteAll()
     for (const std::string &name : plt::Matches(m_folder + "/cfgdiff_*"))
         if (uint32_t code = plt::RemoveFile(m_folder + "/" + name))
             result = Report(code, "delete a point");
+    m_mayHaveLost = false; // what is lost was to go
     uint32_t code = EndTrialsFrom(0);
     return result ? result : code ? code : ForgetOwner();
 }

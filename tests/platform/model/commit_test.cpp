@@ -205,15 +205,29 @@ TEST_F(CommitTest, BringsBackWhatWasAnsweredBeforeAPowerCut)
     // The last write did not reach the disk whole, so nobody was told of that commit.
     CMF_DBDiff_DeleteAll(0, "test", nullptr);
     CMF_DBDiff_Destroy(0);
-    std::filesystem::copy_file(whole, log, std::filesystem::copy_options::overwrite_existing);
-    std::filesystem::remove(whole);
-    {
+    const auto damageLog = [&](int commit) {
+        std::filesystem::copy_file(whole, log, std::filesystem::copy_options::overwrite_existing);
         std::fstream torn(log, std::ios::in | std::ios::out);
-        torn.seekp(6 * 4096 + 100);
+        torn.seekp(commit * 4096 + 100);
         torn.put('!');
-    }
+    };
+    damageLog(6);
     ASSERT_EQ(0u, Restart());
     EXPECT_EQ(5u, MtuOf("port0"));
+
+    // Nobody misses what was to go.
+    for (bool wasToGo : {false, true}) {
+        CMF_DBDiff_DeleteAll(0, "test", nullptr);
+        CMF_DBDiff_UpdateBaseID(0, 1, "test", nullptr);
+        CMF_DBDiff_Destroy(0);
+        damageLog(3);
+        EXPECT_EQ(0u, CMF_DBDiff_Init(0, 1, nullptr));
+        if (wasToGo) {
+            EXPECT_EQ(0u, CMF_DBDiff_DeleteAll(0, "test", nullptr));
+        }
+        EXPECT_EQ(!wasToGo, PLT_DmMayHaveLostPoints());
+    }
+    std::filesystem::remove(whole);
 }
 
 TEST_F(CommitTest, GivesNumbersThatNobodyElseHas)
