@@ -16,6 +16,7 @@
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/watch.h"
+#include "platform/depository/integrity_key.h"
 #include "platform/messaging/hand_over.h"
 #include "query/action.h"
 
@@ -228,6 +229,8 @@ private:
         HAF_PARTNER_INFO partner{};
         if (HAF_GetPartnerInfo(&message, &partner) == CFG_OK)
             return partner.uiStatus == CFG_STATUS_UP && !NeedsStandby() ? void() : GoOn();
+        if (message.ucMsgType >= STANDBY_IS_THERE && message.ucMsgType <= ACTIVE_GIVES_UP)
+            PLT_NoteOtherBoard((SendersSoftware(message) + "/..").c_str());
         if (message.ucMsgType == STANDBY_IS_THERE)
             return IsActive() ? SayStarted() : void();
         if (message.ucMsgType == ACTIVE_GIVES_UP)

@@ -2,7 +2,7 @@
 // that this service writes.
 //
 // The codes are HMAC-SHA-256 with the key of the system (`integrity.key` in the board's folder,
-// made at first use). Files travel between the boards of a system, so both need the same key.
+// made by its first start). Files travel between the boards of a system: see integrity_key.h.
 //
 // A check returns its answer and stores it in pstRes->uiRet: 0 good, one of the codes below, or
 // why the file cannot be read.

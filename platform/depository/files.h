@@ -15,7 +15,7 @@ uint32_t ReplaceFile(const char *pszPath, std::string_view content);
 // The common root path, which is also the work path, without "/" at the end.
 uint32_t RootPath(std::string &path);
 
-// At a start: the key behind the integrity codes comes back from its copy when it is lost or damaged.
-void MendIntegrityKey();
+// At a start: the key behind the integrity codes is made, or comes back from its copy when it is lost or damaged.
+void PrepareIntegrityKey();
 
 } // namespace dep

@@ -1,4 +1,4 @@
-// Integrity codes of configuration files: HMAC-SHA-256 with the key of the system.
+// Integrity codes of configuration files: HMAC-SHA-256 with a key of the system.
 //
 // A text file ends with the line "!CfgFileHmac:" and 64 hexadecimal digits. The code covers all
 // but the comments in front, which begin with "!" and tell when the file was saved. A database
@@ -9,6 +9,7 @@
 #include <openssl/hmac.h>
 #include <openssl/rand.h>
 #include <openssl/sha.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +18,7 @@
 #include <span>
 
 #include "platform/depository/files.h"
+#include "platform/depository/integrity_key.h"
 #include "platform/depository/store.h"
 #include "platform/log/log.h"
 #include "platform/system/archive.h"
@@ -34,110 +36,159 @@ constexpr std::string_view DATABASE_MARK{"CFGDB\0\0\1", 8};
 constexpr size_t DATABASE_CODE = 16;
 constexpr size_t DATABASE_HEAD = DATABASE_CODE + sizeof(Code);
 
-// --- The key --------------------------------------------------------------------------------
+std::string otherRun; // where the other board has its running system
+
+// --- The keys -------------------------------------------------------------------------------
+
+// The first one signs, and files with the code of any of them are good.
+struct Keys : std::vector<Code> {
+    Keys() = default;
+    Keys(const Keys &) = delete;
+    ~Keys() { OPENSSL_cleanse(data(), size() * sizeof(Code)); }
+};
+
+std::string KeyPath(const std::string &run)
+{
+    return run.empty() ? "" : run + "/../../../integrity.key";
+}
 
 std::string KeyPath()
 {
     std::string root;
-    return RootPath(root) ? "" : root + "/../../../integrity.key";
+    RootPath(root);
+    return KeyPath(root);
 }
 
-bool Read(const std::string &path, std::span<uint8_t> bytes)
+bool ReadKeys(const std::string &path, Keys &keys)
 {
-    int iFile = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    struct stat info {
+    };
+    const int iFile = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (iFile < 0)
         return false;
-    bool whole = read(iFile, bytes.data(), bytes.size()) == static_cast<ssize_t>(bytes.size());
+    if (fstat(iFile, &info) == 0)
+        keys.resize(static_cast<size_t>(info.st_size) / sizeof(Code));
+    const size_t ulLength = keys.size() * sizeof(Code);
+    const bool whole = ulLength && read(iFile, keys.data(), ulLength) == static_cast<ssize_t>(ulLength);
     close(iFile);
     return whole;
 }
 
-bool ReadKey(const std::string &path, Code &key)
-{
-    return Read(path, key);
-}
-
 // Only the owner may read it. It is durable when it takes the name; other processes of the board may do the same, and
-// a key that is there stays.
-void WriteSecret(const std::string &path, std::span<const uint8_t> bytes, bool replaces)
+// a new key replaces none that is there.
+uint32_t WriteSecret(const std::string &path, const Keys &keys, bool replaces)
 {
-    std::string fresh = path + "." + std::to_string(getpid());
+    const std::string fresh = path + "." + std::to_string(getpid());
     int iFile = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     if (iFile < 0)
-        return;
-    bool whole = write(iFile, bytes.data(), bytes.size()) == static_cast<ssize_t>(bytes.size()) && fsync(iFile) == 0;
+        return plt::CodeOf(errno);
+    uint32_t uiRet = plt::WriteAll(iFile, keys.data(), keys.size() * sizeof(Code));
+    if (!uiRet && fsync(iFile) != 0)
+        uiRet = plt::CodeOf(errno);
     close(iFile);
-    if (whole && (replaces ? rename(fresh.c_str(), path.c_str()) : link(fresh.c_str(), path.c_str())) != 0 &&
+    if (!uiRet && (replaces ? rename(fresh.c_str(), path.c_str()) : link(fresh.c_str(), path.c_str())) != 0 &&
         errno != EEXIST)
-        perror(path.c_str());
+        uiRet = plt::CodeOf(errno);
     unlink(fresh.c_str());
     // Files signed with a key that a power cut takes away would be refused at the next start.
     if (int iFolder = open(path.substr(0, path.rfind('/')).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); iFolder >= 0) {
         fsync(iFolder);
         close(iFolder);
     }
+    return uiRet;
 }
 
-// A second copy of the key lies beside it, with a checksum that tells whether it is sound.
-using KeyCopy = std::array<uint8_t, 2 * sizeof(Code)>;
-
-KeyCopy CopyOf(const uint8_t *key)
+// A second copy of the keys lies beside them, with a checksum behind it that tells whether it is sound.
+Code SumOf(const Keys &keys)
 {
-    KeyCopy copy;
-    std::copy_n(key, sizeof(Code), copy.begin());
-    SHA256(key, sizeof(Code), copy.data() + sizeof(Code));
-    return copy;
+    Code sum;
+    SHA256(keys.data()->data(), keys.size() * sizeof(Code), sum.data());
+    return sum;
 }
 
-// Takes the copy when the key is lost or damaged, and makes it when there is none. True: it was taken.
-bool MendKey(const std::string &path)
+bool ReadCopy(const std::string &path, Keys &keys)
 {
-    Code key{};
-    KeyCopy copy{};
-    const bool isThere = ReadKey(path, key), isSound = Read(path + ".copy", copy) && copy == CopyOf(copy.data());
-    const bool isMended = isSound && !(isThere && std::equal(key.begin(), key.end(), copy.begin()));
+    if (!ReadKeys(path + ".copy", keys) || keys.size() < 2)
+        return false;
+    const Code sum = keys.back();
+    keys.pop_back();
+    return sum == SumOf(keys);
+}
+
+uint32_t WriteCopy(const std::string &path, const Keys &keys)
+{
+    Keys copy;
+    copy.reserve(keys.size() + 1);
+    copy.assign(keys.begin(), keys.end());
+    copy.push_back(SumOf(keys));
+    return WriteSecret(path + ".copy", copy, true);
+}
+
+// Takes the copy when the keys are lost or damaged, and makes it when there is none. True: it was taken.
+bool MendKeys(const std::string &path)
+{
+    Keys keys, copy;
+    const bool isThere = ReadKeys(path, keys), isSound = ReadCopy(path, copy);
+    const bool isMended = isSound && !(isThere && keys == copy);
     if (isMended)
-        WriteSecret(path, std::span(copy).first(sizeof(Code)), true);
+        WriteSecret(path, copy, true);
     else if (isThere && !isSound)
-        WriteSecret(path + ".copy", copy = CopyOf(key.data()), true);
-    OPENSSL_cleanse(key.data(), key.size());
-    OPENSSL_cleanse(copy.data(), copy.size());
+        WriteCopy(path, keys);
     return isMended;
 }
 
-void MakeKey(const std::string &path)
+void MakeMissingKey(const std::string &path)
 {
-    Code key;
-    if (MendKey(path))
+    struct stat info;
+    Keys keys;
+    if (plt::Stat(path, info) == 0 || errno != ENOENT || MendKeys(path))
         return;
-    if (RAND_bytes(key.data(), key.size()) == 1)
-        WriteSecret(path, key, false);
-    OPENSSL_cleanse(key.data(), key.size());
-    MendKey(path);
+    keys.resize(1);
+    if (RAND_bytes(keys[0].data(), sizeof(Code)) == 1)
+        WriteSecret(path, keys, false);
+    MendKeys(path);
+}
+
+uint32_t ReadOwnKeys(Keys &keys)
+{
+    const std::string path = KeyPath();
+    MakeMissingKey(path);
+    if (ReadKeys(path, keys))
+        return PLT_OK;
+    // A new one would disown every file that was signed.
+    CMF_Diag(0, PLT_ERR_NO_FILE, "%s is unreadable or shorter than %zu bytes: no file can be signed or checked",
+             path.c_str(), sizeof(Code));
+    return PLT_ERR_NO_FILE;
+}
+
+bool Sign(std::string_view content, const Code &key, Code &code)
+{
+    unsigned length = code.size();
+    return HMAC(EVP_sha256(), key.data(), key.size(), reinterpret_cast<const uint8_t *>(content.data()), content.size(),
+                code.data(), &length);
 }
 
 uint32_t Sign(std::string_view content, Code &code)
 {
-
-    std::string path = KeyPath();
-    Code key;
-    if (struct stat info; plt::Stat(path, info) != 0 && errno == ENOENT)
-        MakeKey(path);
-    if (!ReadKey(path, key)) { // a new one would disown every file that was signed
-        CMF_Diag(0, PLT_ERR_NO_FILE, "%s is unreadable or shorter than %zu bytes: no file can be signed or checked",
-                 path.c_str(), key.size());
-        return PLT_ERR_NO_FILE;
-    }
-    unsigned length = code.size();
-    bool done = HMAC(EVP_sha256(), key.data(), key.size(), reinterpret_cast<const uint8_t *>(content.data()),
-                     content.size(), code.data(), &length);
-    OPENSSL_cleanse(key.data(), key.size());
-    return done ? PLT_OK : PLT_ERR_MEMORY;
+    Keys keys;
+    if (uint32_t uiRet = ReadOwnKeys(keys))
+        return uiRet;
+    return Sign(content, keys[0], code) ? PLT_OK : PLT_ERR_MEMORY;
 }
 
-bool IsSame(const Code &a, const Code &b)
+uint32_t Check(std::string_view content, const Code &found, uint32_t uiWrong)
 {
-    return CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+    Keys keys;
+    if (uint32_t uiRet = ReadOwnKeys(keys))
+        return uiRet;
+    for (const Code &key : keys) {
+        Code right;
+        if (!Sign(content, key, right))
+            return PLT_ERR_MEMORY;
+        if (CRYPTO_memcmp(found.data(), right.data(), right.size()) == 0)
+            return PLT_OK;
+    }
+    return uiWrong;
 }
 
 // --- Text files --------------------------------------------------------------------------------
@@ -196,13 +247,11 @@ uint32_t CheckText(const char *pszPath)
     });
     if (codeAt == text.npos)
         return DEP_HMAC_NONE;
-    Code found{}, right;
+    Code found{};
     // Nothing may stand behind the code, because it would not be covered.
     if (!last.starts_with(CODE_LINE) || !FromHexadecimal(last.substr(CODE_LINE.size()), found))
         return DEP_HMAC_TEXT_WRONG;
-    if (uint32_t uiRet = Sign(Covered(std::string_view(text).substr(0, codeAt)), right))
-        return uiRet;
-    return IsSame(found, right) ? PLT_OK : static_cast<uint32_t>(DEP_HMAC_TEXT_WRONG);
+    return Check(Covered(std::string_view(text).substr(0, codeAt)), found, DEP_HMAC_TEXT_WRONG);
 }
 
 uint32_t SignText(const char *pszPath)
@@ -258,16 +307,14 @@ uint32_t FindCode(std::string_view content, Code &found)
 uint32_t CheckDatabase(const char *pszPath)
 {
     std::string content;
-    Code found, right;
+    Code found;
     if (uint32_t uiRet = ReadPlainOrPacked(pszPath, content))
         return uiRet;
     if (uint32_t uiRet = FindCode(content, found))
         return uiRet;
     if (found == Code{})
         return DEP_HMAC_NONE;
-    if (uint32_t uiRet = Sign(std::string_view(content).substr(DATABASE_HEAD), right))
-        return uiRet;
-    return IsSame(found, right) ? PLT_OK : static_cast<uint32_t>(DEP_HMAC_DATABASE_WRONG);
+    return Check(std::string_view(content).substr(DATABASE_HEAD), found, DEP_HMAC_DATABASE_WRONG);
 }
 
 // In place: that is one sector of a file that is whole and on disk already, which need not be written again.
@@ -323,11 +370,35 @@ uint32_t Answer(DEP_HMAC_RES *pstRes, uint32_t uiRet)
 
 } // namespace
 
-void dep::MendIntegrityKey()
+void dep::PrepareIntegrityKey()
 {
     const std::string path = KeyPath();
-    if (!path.empty() && MendKey(path))
+    if (!path.empty() && MendKeys(path))
         CMF_Diag(0, PLT_ERR_FILE_MISSING, "%s was damaged or lost; its copy is taken", path.c_str());
+    MakeMissingKey(path); // a standby takes it before any file is signed
+}
+
+void PLT_NoteOtherBoard(const char *pszRun)
+{
+    otherRun = pszRun;
+}
+
+uint32_t PLT_TakeKeysOfActiveBoard(void)
+{
+    Keys own, all;
+    if (!ReadKeys(KeyPath(otherRun), all)) // then its files have no codes
+        return PLT_OK;
+    const std::string path = KeyPath();
+    ReadKeys(path, own);
+    all.reserve(all.size() + own.size());
+    for (const Code &key : own)
+        if (std::ranges::find(all, key) == all.end())
+            all.push_back(key);
+    if (all == own)
+        return PLT_OK;
+    // The copy counts when they differ, so it comes first.
+    const uint32_t uiRet = WriteCopy(path, all);
+    return uiRet ? uiRet : WriteSecret(path, all, true);
 }
 
 bool DEP_NeedHmacChk(void)

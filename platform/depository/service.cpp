@@ -91,7 +91,7 @@ uint32_t DEP_Init(CFG_LOCAL_DATA *pstLocal)
         store->uiDepDbId = NONE;
     g_pstDepLib = store.release();
     ReadSettings();
-    dep::MendIntegrityKey();
+    dep::PrepareIntegrityKey();
     return PLT_OK;
 }
 

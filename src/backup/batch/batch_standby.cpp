@@ -21,6 +21,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/base_data.h"
 #include "platform/database/running.h"
+#include "platform/depository/integrity_key.h"
 #include "platform/helpers/comparison.h"
 #include "platform/model/master_atom.h"
 #include "platform/model/point.h"
@@ -101,6 +102,8 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
     if (bBegins) {
         pstLocal->isCfg2dbRestore = 0; // whatever this board has started from
         DropReceivedPoints(pstLocal);
+        if (uint32_t uiRet = PLT_TakeKeysOfActiveBoard()) // or its next start would refuse the files that come
+            return NoWholeCopy(uiRet);
     }
     if (bBegins && HasOwnNextStart(pstLocal))
         if (uint32_t uiRet = KeepOwnStart(pstLocal)) // the power may fail before all has come

@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "platform/depository/depository.h"
+#include "platform/depository/integrity_key.h"
 
 namespace
 {
@@ -142,6 +143,37 @@ TEST_F(ConfigurationFiles, AreSignedWithAKeyThatOnlyTheOwnerReads)
     EXPECT_EQ(key.st_mode & 0777, 0600u);
     Write(board_ + "/integrity.key", std::string(32, 'k'));
     EXPECT_EQ(DEP_ChkCfgFileHmac(text_.c_str(), &result), DEP_HMAC_TEXT_WRONG);
+}
+
+TEST_F(ConfigurationFiles, OfBothSystemsAreKnownWhenABoardJoinsAnother)
+{
+    const std::string active = text_, activeRun = root_, own = board_ + "/own";
+    const auto sign = [](const std::string &path) {
+        Write(path, "#\r\n");
+        EXPECT_EQ(DEP_AddHmac2CfgFile(path.c_str(), 1, nullptr), 0u);
+        return Read(path);
+    };
+    const std::string signedThere = sign(active);
+    ASSERT_EQ(PLT_BoardOpen(own.c_str()), 0);
+    const std::string older = own + "/older.cfg", later = own + "/later.cfg";
+    EXPECT_NE(sign(older), signedThere);
+    EXPECT_EQ(DEP_ChkCfgFileHmac(active.c_str(), nullptr), DEP_HMAC_TEXT_WRONG);
+
+    PLT_NoteOtherBoard(activeRun.c_str());
+    for (int time = 0; time < 2; ++time)
+        EXPECT_EQ(PLT_TakeKeysOfActiveBoard(), 0u);
+    EXPECT_EQ(sign(later), signedThere);
+    for (bool isDamaged : {false, true}) {
+        if (isDamaged) {
+            Write(own + "/integrity.key", "x");
+            ASSERT_EQ(DEP_Init(nullptr), 0u); // takes the copy
+            DEP_Destroy();
+        }
+        for (const std::string &file : {active, older, later})
+            EXPECT_EQ(DEP_ChkCfgFileHmac(file.c_str(), nullptr), 0u) << file << isDamaged;
+    }
+    for (const char *file : {"/integrity.key", "/integrity.key.copy"})
+        EXPECT_EQ(fs::status(own + file).permissions(), fs::perms::owner_read | fs::perms::owner_write) << file;
 }
 
 TEST_F(ConfigurationFiles, EndASaveAndLeaveNoRubbish)
