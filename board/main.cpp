@@ -4,11 +4,14 @@
 // process of its own: it goes on when the console is closed. A script's board ends with the script. With an
 // input that is neither a terminal nor a script's the program is the board itself, as services have it, and
 // runs until it gets a signal.
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
+#include <pwd.h>
 #include <sys/auxv.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
@@ -28,7 +31,7 @@ namespace
 constexpr char USAGE[] = R"(usage: board [--root FOLDER] [--virtual] [--like FOLDER] [--board 1|2] [--standby]
   --root     the folder that keeps the board; it is made with a sample data model when it is new
   --virtual  a new board gets the sample product with virtual systems
-  --like     the folder of the system's other board, when this one is new
+  --like     a new board gets the software of the one in that folder
   --board    its number. Two boards find each other in the folder that PLT_BUS names
   --standby  the other board is the active one
 
@@ -43,10 +46,22 @@ struct Options {
     bool good = true;
 };
 
-// Its paths must be short, so it does not lie in the home folder.
+constexpr size_t LONGEST = 44; // of a board's folder, or some paths below it are too long
+
+// It lies in the home folder, which nobody cleans, unless there is none or its path is too long. Boards have lain in
+// /var/tmp before, and stay there. Everybody may write there, so only an own folder is one.
 std::string UsualFolder(uint32_t board)
 {
-    return "/var/tmp/board" + std::to_string(board) + "-" + std::to_string(getuid());
+    const std::string number = std::to_string(board);
+    const std::string shared = "/var/tmp/board" + number + "-" + std::to_string(getuid());
+    const passwd *user = getpwuid(getuid()); // "HOME" may still be that of who has called sudo
+    const std::string home = user ? user->pw_dir : "", kept = home + "/.board" + number;
+    struct stat info {
+    };
+    const bool isShared = lstat(shared.c_str(), &info) == 0 && info.st_uid == geteuid() && board::IsMade(shared);
+    const bool isKept = !home.empty() && kept.size() <= LONGEST &&
+                        (board::IsMade(kept) || (!isShared && access(home.c_str(), W_OK) == 0));
+    return isKept ? kept : shared;
 }
 
 std::string FolderOf(const char *text)
@@ -81,34 +96,67 @@ Options Read(int argc, char **argv)
     return options;
 }
 
-// The board has the folder to itself: its process holds a lock in it, which others can see.
-struct flock LockOf(const std::string &folder, int command)
+// Where it finds the other board; empty: it is alone.
+std::string Bus()
+{
+    const char *bus = getenv("PLT_BUS");
+    return bus && *bus ? FolderOf(bus) : "";
+}
+
+// The board has the folder to itself: its process holds a lock in it, which others can see. The locked file says where
+// it looks for the other board.
+constexpr char LOCK[] = "/board.lock", BUS[] = "PLT_BUS=";
+
+bool HasBoard(const std::string &folder)
 {
     struct flock lock {
         .l_type = F_WRLCK, .l_whence = SEEK_SET
     };
-    const int descriptor = open((folder + "/board.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (fcntl(descriptor, command, &lock))
-        lock.l_type = F_RDLCK; // somebody else has it
-    if (command == F_GETLK)
-        close(descriptor);
-    return lock;
+    const int descriptor = open((folder + LOCK).c_str(), O_RDONLY | O_CLOEXEC);
+    const bool isHeld = descriptor >= 0 && fcntl(descriptor, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+    close(descriptor);
+    return isHeld;
 }
-bool HasBoard(const std::string &folder)
-{
-    return LockOf(folder, F_GETLK).l_type != F_UNLCK;
-}
+
+// Says why not.
 bool Take(const std::string &folder)
 {
-    return LockOf(folder, F_SETLK).l_type == F_WRLCK;
+    struct flock lock {
+        .l_type = F_WRLCK, .l_whence = SEEK_SET
+    };
+    const int descriptor = open((folder + LOCK).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (descriptor >= 0 && fcntl(descriptor, F_SETLK, &lock) == 0) {
+        const std::string bus = BUS + Bus() + "\n";
+        if (ftruncate(descriptor, 0) == 0 && write(descriptor, bus.data(), bus.size()) < 0)
+            perror(LOCK + 1);
+        return true;
+    }
+    if (descriptor >= 0 && (errno == EAGAIN || errno == EACCES))
+        fprintf(stderr, "a board runs in %s already\n", folder.c_str());
+    else
+        fprintf(stderr, "no board can run in %s: %s\n", folder.c_str(), strerror(errno));
+    return false;
+}
+
+// Who goes on to two boards may have started the first one alone.
+void TellOfOtherBus(const std::string &folder)
+{
+    std::string line;
+    std::ifstream lock(folder + LOCK);
+    std::getline(lock, line);
+    if (!Bus().empty() && line.starts_with(BUS) && line != BUS + Bus())
+        printf("The board in %s runs %s PLT_BUS. It finds the other one behind \"shutdown\" and a new start.\n",
+               folder.c_str(), line == BUS ? "without" : "with another");
 }
 
 // Once it serves, a console's board says nothing more there: who waits for the end of that terminal or pipe would
 // wait for the board's.
 int RunBoard(const Options &options, bool isForConsole = false)
 {
-    if (!Take(options.root)) {
-        fprintf(stderr, "a board runs in %s already\n", options.root.c_str());
+    if (!Take(options.root))
+        return 1;
+    if (!options.like.empty() && !board::IsMade(options.root) && !board::IsMade(options.like)) {
+        fprintf(stderr, "--like: there is no board in %s\n", options.like.c_str());
         return 1;
     }
     if (uint32_t result = options.like.empty() ? board::MakeBoard(options.root, options.models)
@@ -122,8 +170,8 @@ int RunBoard(const Options &options, bool isForConsole = false)
     }
     PLT_BoardReboot();
     board::Host host(options.root, options.configuration);
-    if (host.Obstacle()) {
-        fprintf(stderr, "%s\n", host.Obstacle());
+    if (!host.Obstacle().empty()) {
+        fprintf(stderr, "%s\n", host.Obstacle().c_str());
         return 1;
     }
     if (host.Result()) {
@@ -166,8 +214,11 @@ int OpenConsole(const Options &options, bool isAtTerminal)
     pid_t own = 0;
     int status = 0, result = board::UNSERVED;
     for (;; usleep(10000)) {
-        if (board::Link link = board::Link::Connect(options.root); link.IsOpen())
+        if (board::Link link = board::Link::Connect(options.root); link.IsOpen()) {
+            if (!own && isAtTerminal)
+                TellOfOtherBus(options.root);
             result = board::RunTerminal(std::move(link), isAtTerminal);
+        }
         if (result != board::UNSERVED)
             break;
         if (own && waitpid(own, &status, WNOHANG) == own) {
@@ -214,7 +265,6 @@ int main(int argc, char **argv)
     }
     if (options.root.empty())
         options.root = UsualFolder(options.configuration.uiBoard);
-    constexpr size_t LONGEST = 44; // or some paths below it are too long
     if (options.root.size() > LONGEST) {
         fprintf(stderr, "%s has more than %zu characters: choose a shorter folder\n", options.root.c_str(), LONGEST);
         return 1;
@@ -223,6 +273,10 @@ int main(int argc, char **argv)
     umask(S_IWGRP | S_IWOTH);
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(options.root).parent_path(), ignored);
+    if (mkdir(options.root.c_str(), S_IRWXU) && errno != EEXIST) {
+        fprintf(stderr, "no board can run in %s: %s\n", options.root.c_str(), strerror(errno));
+        return 1;
+    }
     if (!PLT_MakePrivateFolder(options.root.c_str())) {
         fprintf(stderr, "%s is a link, somebody else's, or open to others\n", options.root.c_str());
         return 1;

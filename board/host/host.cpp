@@ -17,8 +17,8 @@
 #include "frame/entry/housekeeping.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
-#include "platform/depository/configuration_file.h"
 #include "platform/log/track.h"
+#include "platform/messaging/hand_over.h"
 
 namespace board
 {
@@ -26,27 +26,6 @@ namespace
 {
 
 constexpr uint32_t DBMS_READY = 4;
-
-// What cannot be looked at is there: a start tells what is wrong with it, and nothing is put in its place.
-bool HasSoftware()
-{
-    std::error_code failed;
-    return std::filesystem::exists(SoftwareFolder() + "/master", failed) || failed;
-}
-
-// The key by which the system knows its own files is made when the first file is signed.
-constexpr char KEY[] = "/integrity.key";
-
-uint32_t MakeKey(const std::string &folder)
-{
-    std::string file = folder + "/first.cfg";
-    std::ofstream(file) << "#\n";
-    DEP_HMAC_RES check{};
-    uint32_t result = DEP_AddHmac2CfgFile(file.c_str(), 0, &check);
-    DEP_ClearHmacRecalRes(&check);
-    std::filesystem::remove(file);
-    return result;
-}
 
 // Debug lines by the environment, traces of edits and measurements by section [trace] of the board's settings.
 void SwitchTracesOn()
@@ -77,15 +56,23 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
 {
     if (PLT_BoardOpen(folder.c_str()))
         return CFG_ERR_PARA_INVALID;
-    if (HasSoftware())
+    if (IsMade(folder))
         return CFG_OK;
-    const uint32_t result = MakeSoftware(models.empty() ? SampleProduct() : std::move(models), SoftwareFolder());
-    return result ? result : MakeKey(folder);
+    // Its process may die meanwhile, so the software is made beside its place, and counts when all of it is there.
+    const std::string beside = SoftwareFolder() + "/made";
+    uint32_t result = MakeSoftware(models.empty() ? SampleProduct() : std::move(models), beside);
+    if (!result)
+        result = CopySoftware(beside, SoftwareFolder());
+    std::error_code ignored; // nobody looks at it any more
+    std::filesystem::remove_all(beside, ignored);
+    return result;
 }
 
+// What cannot be looked at is there: a start tells what is wrong with it, and nothing is put in its place.
 bool IsMade(const std::string &folder)
 {
-    return std::filesystem::exists(folder + KEY);
+    std::error_code failed;
+    return std::filesystem::exists(SoftwareFolder(folder) + "/master", failed) || failed;
 }
 
 std::vector<std::string> SampleProduct()
@@ -105,17 +92,9 @@ std::vector<std::string> ScriptedProduct()
 
 uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
 {
-    namespace fs = std::filesystem;
-    if (PLT_BoardOpen(first.c_str()))
-        return CFG_ERR_PARA_INVALID;
-    std::string from = SoftwareFolder();
     if (PLT_BoardOpen(folder.c_str()))
         return CFG_ERR_PARA_INVALID;
-    if (HasSoftware())
-        return CFG_OK;
-    std::error_code failed;
-    fs::copy_file(first + KEY, folder + KEY, fs::copy_options::overwrite_existing, failed);
-    return failed ? CFG_ERR_FILE_IS_NOT_EXIST : CopySoftware(from, SoftwareFolder());
+    return IsMade(folder) ? CFG_OK : CopySoftware(SoftwareFolder(first), SoftwareFolder());
 }
 
 std::string LogFolder()
@@ -131,11 +110,12 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration)
     setenv("PLT_BOARD", folder.c_str(), 1);
     if (PLT_Start(&configuration))
         return;
-    if (PLT_IsElsewhere(PLT_MakeCid(PLT_TYPE_CFG, number, 1)))
-        obstacle = "a board with this number runs: give this one the other number with --board";
+    if (const uint32_t component = PLT_MakeCid(PLT_TYPE_CFG, number, 1); PLT_IsElsewhere(component))
+        obstacle = "a board with this number runs, as process " + std::to_string(PLT_PidOf(component)) +
+                   ": end that one, or give this one the other number with --board";
     else if (configuration.uiRole == CFG_HA_ROLE_MASTER && PLT_IsElsewhere(PLT_CFG_PID))
         obstacle = "the other board is the active one: start this one with --standby";
-    if (obstacle || (result = InstallForStart()))
+    if (!obstacle.empty() || (result = InstallForStart()))
         return;
     running = this;
     SwitchTracesOn();

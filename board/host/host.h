@@ -18,7 +18,7 @@ std::vector<std::string> SampleProduct();
 std::vector<std::string> VirtualProduct();
 // And those of the one with scripts, templates and slow applications.
 std::vector<std::string> ScriptedProduct();
-// Makes the folder of the other board of a system: both have one model, and one key for their files.
+// The same for the other board of a system, which gets the first one's models.
 uint32_t MakeOtherBoard(const std::string &folder, const std::string &first);
 
 // Where the open board's log is.
@@ -35,8 +35,8 @@ public:
     Host &operator=(const Host &) = delete;
 
     uint32_t Result() const { return result; } // 0, or why the component could not be constructed
-    // Null, or in words why it was not even tried: the board would be in the way of one that runs.
-    const char *Obstacle() const { return obstacle; }
+    // Empty, or in words why it was not even tried: the board would be in the way of one that runs.
+    const std::string &Obstacle() const { return obstacle; }
     // The configuration may be edited and committed.
     bool IsReady() const;
     Application &App() { return *application; }
@@ -53,7 +53,7 @@ private:
 
     static inline Host *running = nullptr;
     uint32_t result, number, ecms = 1;
-    const char *obstacle = nullptr;
+    std::string obstacle;
     std::vector<std::unique_ptr<Partner>> partners;
     std::unique_ptr<Partner> transfer;
     std::unique_ptr<Agent> commandLine;

@@ -105,6 +105,11 @@ std::string SoftwareFolder()
     return RunFolder() + "/data";
 }
 
+std::string SoftwareFolder(const std::string &board)
+{
+    return board + "/qebv8/os/run/data";
+}
+
 uint32_t MakeSoftware(std::vector<std::string> models, const std::string &folder)
 {
     models.insert(models.begin(), ModelPath("component.model"));

@@ -18,8 +18,9 @@ enum Version : uint8_t { NO_VERSION = 0, PREVIOUS, NEXT, OWN };
 
 // A model that comes with the program: it lies beside it.
 std::string ModelPath(const char *name);
-// Where the open board has the files that are installed.
+// Where the open board, or the one in that folder, has the files that are installed.
 std::string SoftwareFolder();
+std::string SoftwareFolder(const std::string &board);
 // From the component's model and these files of a product's.
 uint32_t MakeSoftware(std::vector<std::string> models, const std::string &folder);
 uint32_t CopySoftware(const std::string &from, const std::string &to);

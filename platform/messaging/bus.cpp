@@ -670,6 +670,14 @@ uint32_t NodeOf(const Remote &remote)
     return remote.node->number;
 }
 
+int32_t PidOf(const Remote &remote)
+{
+    ucred peer{};
+    socklen_t length = sizeof peer;
+    getsockopt(remote.node->fd, SOL_SOCKET, SO_PEERCRED, &peer, &length);
+    return peer.pid;
+}
+
 void Append(Remote &to, MsgHead *head)
 {
     head->receiver = to.id;

@@ -59,6 +59,7 @@ struct Remote;
 Remote *FindRemote(uint32_t id);
 Backlog &BacklogOf(Remote &remote);
 uint32_t NodeOf(const Remote &remote); // never 0, and another one for each process
+int32_t PidOf(const Remote &remote);   // the system may use it again
 void Append(Remote &to, MsgHead *head);
 void ReportTaken(const MsgHead &head); // a message that came from outside is being handled
 

@@ -615,6 +615,13 @@ uint32_t PLT_ProcessOf(uint32_t uiId)
     return remote ? NodeOf(*remote) : 0;
 }
 
+int32_t PLT_PidOf(uint32_t uiId)
+{
+    std::lock_guard guard(lock);
+    const Remote *remote = FindRemote(uiId);
+    return remote ? PidOf(*remote) : 0;
+}
+
 void PLT_HaRenewStandby(void)
 {
     agent.refillAt.reset();

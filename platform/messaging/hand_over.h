@@ -16,5 +16,6 @@ bool PLT_HaHandOver(void);
 void PLT_HaComeBack(void);
 // Which other process has this identifier, by a number that no later one gets; 0: none.
 uint32_t PLT_ProcessOf(uint32_t uiId);
+int32_t PLT_PidOf(uint32_t uiId); // the same by its number on this machine
 
 } // extern "C"

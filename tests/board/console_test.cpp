@@ -48,6 +48,16 @@ TEST_F(Console, ACheckpointHasOneNumberEverywhere)
                                          "port port0 mtu 1500\nport port1 mtu 2001\n"));
 }
 
+TEST_F(Console, SaysWhyThereIsNoBoard)
+{
+    EXPECT_THAT(RunProgram(folder + "/new", "", "--like " + folder + "/nothing"),
+                HasSubstr("there is no board in " + folder + "/nothing"));
+    EXPECT_FALSE(std::filesystem::exists(folder + "/nothing"));
+    std::filesystem::remove(folder + "/board.lock");
+    std::filesystem::create_directory(folder + "/board.lock"); // as on a disk that takes no writes: it cannot be opened
+    EXPECT_THAT(RunProgram(folder, ""), HasSubstr("no board can run in " + folder + ": Is a directory"));
+}
+
 TEST_F(Console, EndsWithItsTerminalThoughThereAreChanges)
 {
     AtTerminal operators(folder);

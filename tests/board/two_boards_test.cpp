@@ -20,11 +20,7 @@ class TwoBoards : public BoardScenario
 {
 protected:
     TwoBoards() { configuration = {.uiBoard = 1, .uiRole = CFG_HA_ROLE_STANDBY, .bManualClock = true}; }
-    void BeforeStart() override
-    {
-        std::ofstream(other.Folder() + "/integrity.key"); // it has died once while it was made
-        other.Start(folder, true);
-    }
+    void BeforeStart() override { other.Start(folder, true); }
 
     bool IsFilled() const
     {

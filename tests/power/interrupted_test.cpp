@@ -49,6 +49,23 @@ HeldBack::Choice Action(uint32_t cid)
 
 // ---- Starts
 
+TEST_F(BoardScenario, AProcessThatDiesWhileItMakesABoardCostsNothing)
+{
+    ShutDown();
+    folder += "/new";
+    std::filesystem::create_directory(folder);
+    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] { EXPECT_EQ(board::MakeBoard(folder), 0u); });
+    for (const std::string &disk : disks) {
+        SCOPED_TRACE(disk + " of " + std::to_string(disks.size()));
+        PutDiskBack(disk, folder);
+        EXPECT_EQ(board::MakeBoard(folder), 0u);
+        Start();
+        EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9000"));
+        ShutDown();
+    }
+    folder.resize(folder.size() - strlen("/new"));
+}
+
 class SlowStart : public Starting<BoardScenario>
 {
 protected:

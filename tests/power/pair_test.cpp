@@ -25,6 +25,9 @@
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"
 
+using testing::HasSubstr;
+using testing::Not;
+
 namespace
 {
 
@@ -286,6 +289,8 @@ struct Work {
 class StandbyAtWork : public Pair, public testing::WithParamInterface<Work>
 {
 protected:
+    void Commit(const std::string &line) { EXPECT_FALSE(user->Edit(line) || user->Commit()); }
+    void JoinsTheOtherOneWholeOrNotAtAll();
     void StartFromEach(const std::vector<std::string> &disks, const std::function<void(const std::string &)> &look)
     {
         other.Stop(SIGKILL);
@@ -304,33 +309,53 @@ protected:
 };
 
 // Each board has gone on alone, so their points have the same numbers and other contents.
-TEST_F(StandbyAtWork, MixesNothingOfItsOwnWithWhatItsBatchBrings)
+void StandbyAtWork::JoinsTheOtherOneWholeOrNotAtAll()
 {
-    const auto commit = [&](const std::string &line) { EXPECT_FALSE(user->Edit(line) || user->Commit()); };
-    Fill();
-    KillStandby();
-    for (const char *line : {"port x1 mtu 2001", "port x2 mtu 2002", "port x3 mtu 2003"})
-        commit(line);
     const Ports own = RunningPorts();
     user.reset();
-    StartOtherAlone();
+    ShutDown();                                                   // it has noted its last point
+    EXPECT_EQ(board::MakeOtherBoard(other.Folder(), folder), 0u); // unless it has been the standby before
+    ExchangeBoards();
+    Start();
     LogIn();
-    commit("port x4 mtu 2004");
+    Commit("port x4 mtu 2004");
     Do(Save(Session(), board::USUAL_STARTUP_FILE));
     const Ports saved = RunningPorts();
-    commit("port x5 mtu 2005");
+    Commit("port x5 mtu 2005");
     const Ports brought = RunningPorts();
     user.reset();
     SwitchOff();
     ExchangeBoards();
     other.Start(folder, true);
-    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] { StartFilled(); });
+    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] {
+        StartFilled();
+        EXPECT_EQ(AskOther("save"), ""); // from then on it needs the file that the other one has signed
+    });
     StartFromEach(disks, [&](const std::string &disk) {
         if (disk == disks.back())
             EXPECT_EQ(RunningPorts(), brought);
         else
             EXPECT_THAT(RunningPorts(), testing::AnyOf(own, saved, brought));
+        EXPECT_THAT(board::ReportOfStart().text, Not(testing::ContainsRegex("Restore result|Alarm")));
     });
+}
+
+TEST_F(StandbyAtWork, MixesNothingOfItsOwnWithWhatItsBatchBrings)
+{
+    Fill();
+    KillStandby();
+    for (const char *line : {"port x1 mtu 2001", "port x2 mtu 2002", "port x3 mtu 2003"})
+        Commit(line);
+    JoinsTheOtherOneWholeOrNotAtAll();
+}
+
+// Their files have codes of different keys.
+TEST_F(StandbyAtWork, MayHaveBeenABoardOfAnotherSystem)
+{
+    Commit("port x1 mtu 2001");
+    Do(Save(Session(), board::USUAL_STARTUP_FILE));
+    Commit("port x2 mtu 2002");
+    JoinsTheOtherOneWholeOrNotAtAll();
 }
 
 // The test's board is the standby. Once it would start with the new configuration, it always would.
