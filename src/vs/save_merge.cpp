@@ -71,6 +71,18 @@ bool IsSame(const char *szWhat, const char *szOldFile, const char *szSaveFile, C
     return true;
 }
 
+// The merged text is new, so it gets a code of its own before it counts. Where the old text was changed from outside, that
+// change is in the new one, too, which then keeps the old code: it fails its check as before.
+uint32_t Sign(const char *szOldFile, const char *szSaveFile)
+{
+    DEP_HMAC_RES stRes{};
+    uint32_t uiRet = CFG_OK;
+    if (DEP_ChkCfgFileHmac(szOldFile, &stRes) != DEP_HMAC_TEXT_WRONG)
+        uiRet = DEP_AddHmac2CfgFile(szSaveFile, 1, &stRes);
+    DEP_ClearHmacRecalRes(&stRes);
+    return Report(uiRet, "SignMerged");
+}
+
 typedef uint32_t FinishFn(CFG_SAVE_CONTEXT *pstSave, const char *szOldFile, const char *szSaveFile,
                           const char *szVsysFile, CFG_LOCAL_DATA *pstLocal);
 
@@ -164,6 +176,11 @@ uint32_t CFG_MergeVsysSaveOver(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLoc
     } else {
         CFG_DEBUG("[SaveVsys]Merge vsys id %u name %s no startup file.", pstSave->uiVsysId, pstSave->szVsysName);
         uiRet = CFG_RenameVsysTempSaveFile(pstSave, pstLocal);
+        if (uiRet == CFG_OK) { // the section is all that there is
+            const uint32_t uiHmac =
+                CFG_RefreshStartupFileHmacForVsys(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucFileName, pstLocal);
+            CMF_Diag(pstLocal->ThisCid, uiHmac, "[HMAC]Check vsys startupfile result [%x]", uiHmac);
+        }
     }
     return uiRet && uiRet != CFG_INFO_MERGE_GOES_ON ? Fail(uiRet, "MergeVsysSave") : uiRet;
 }
@@ -374,6 +391,8 @@ uint32_t CFG_RenameVsysCfgSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldF
 {
     if (IsSame("Cfg", szOldFile, szSaveFile, pstLocal))
         return CFG_OK;
+    if (uint32_t uiRet = Sign(szOldFile, szSaveFile))
+        return uiRet;
     Drop(szOldFile, szVsysFile);
     return CFG_RenameVsysTempSaveFile(pstSave, pstLocal);
 }
@@ -383,6 +402,8 @@ uint32_t CFG_RenameVsysZipSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldF
 {
     if (IsSame("Zip", szOldFile, szSaveFile, pstLocal))
         return CFG_OK;
+    if (uint32_t uiRet = Sign(szOldFile, szSaveFile))
+        return uiRet;
     char szComment[PLT_ZIP_COMMENT_ROOM] = "";
     uint32_t uiLen = sizeof(szComment);
     if (uint32_t uiRet = KEL_ZipGetComment(pstSave->aucTmpFileName, szComment, &uiLen))
@@ -399,6 +420,8 @@ uint32_t CFG_RenameVsysDatSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldF
 {
     if (IsSame("Dat", szOldFile, szSaveFile, pstLocal))
         return CFG_OK;
+    if (uint32_t uiRet = Sign(szOldFile, szSaveFile))
+        return uiRet;
     Drop(szOldFile, szVsysFile);
     // The archive states the checksum of the text that is in it, and a start checks it.
     if (uint32_t uiRet = CFG_CalculateFileCRC(szSaveFile, &pstSave->uiFileCrc, pstLocal))
@@ -411,10 +434,6 @@ uint32_t CFG_RenameVsysTempSaveFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *p
     const char *szTarget = pstSave->aucFileName;
     CFG_DEBUG("[SaveVsys]Rename vsys file SrcFile %s DstFile %s.", pstSave->aucTmpFileName, szTarget);
     const uint32_t uiRet = PLT_MoveOver(pstSave->aucTmpFileName, szTarget);
-    if (uiRet == CFG_OK) {
-        const uint32_t uiHmac = CFG_RefreshStartupFileHmacForVsys(pstSave->uiLrId, pstSave->uiVrId, szTarget, pstLocal);
-        CMF_Diag(pstLocal->ThisCid, uiHmac, "[HMAC]Check vsys startupfile result [%x]", uiHmac);
-    }
     CFG_ProtectStartupFile(pstSave->uiLrId, pstSave->uiVrId, pstLocal);
     return uiRet ? Fail(uiRet, "MoveFile") : CFG_OK;
 }

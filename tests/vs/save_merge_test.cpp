@@ -120,6 +120,19 @@ TEST_F(SaveMergeTest, ArchivesStateWhatIsInThem)
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(Real("data/out")), {}), 2);
 }
 
+TEST_F(SaveMergeTest, WhatWasChangedFromOutsideIsNotSigned)
+{
+    const std::string old = "a\nswitch vsys v5\n old\nreturn\nb\n";
+    for (const bool isChanged : {false, true}) {
+        Prepare("start.cfg", old);
+        ASSERT_EQ(DEP_AddHmac2CfgFile(save.aucFileName, 1, nullptr), CFG_OK);
+        if (isChanged)
+            Put(save.aucFileName, "c\n" + Content(save.aucFileName));
+        ASSERT_EQ(CFG_MergeVsysSaveOver(&save, pstLocal), CFG_OK);
+        EXPECT_EQ(DEP_ChkCfgFileHmac(save.aucFileName, nullptr), isChanged ? DEP_HMAC_TEXT_WRONG : CFG_OK);
+    }
+}
+
 TEST_F(SaveMergeTest, ALongFileIsMergedInSlices)
 {
     std::string old = "a\nswitch vsys v5\n old\nreturn\nb\n";
