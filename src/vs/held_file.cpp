@@ -45,14 +45,18 @@ bool ReadCrc(uint32_t uiVrID, const char *szPath, uint32_t &uiCrc, CFG_LOCAL_DAT
     return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &uiCrc, pstLocal) == CFG_OK;
 }
 
-void Store(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
+void Write(uint32_t uiVrID, uint32_t uiCrc, HeldFile enHow)
 {
     HeldFileNote stNote;
-    uint32_t uiCrc = 0;
-    if (RunsProtected(pstLocal) || !ReadCrc(uiVrID, nullptr, uiCrc, pstLocal)) // the next start has it all again
-        return;
     snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u", uiCrc, static_cast<uint32_t>(enHow));
     WriteHeldFileNote(uiVrID, stNote);
+}
+
+void Store(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCrc = 0;
+    if (!RunsProtected(pstLocal) && ReadCrc(uiVrID, nullptr, uiCrc, pstLocal)) // else the next start has it all again
+        Write(uiVrID, uiCrc, enHow);
 }
 
 bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
@@ -141,6 +145,14 @@ void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal)
 {
     for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
         ForgetHeldFile(uiVrID);
+}
+
+void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCrc = 0;
+    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
+        if (Load(uiVrID, uiCrc) != HeldFile::NO)
+            Write(uiVrID, uiCrc, HeldFile::TO_REPLAY);
 }
 
 void RenumberSavedFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)

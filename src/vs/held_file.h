@@ -11,7 +11,8 @@
 //   somebody chooses the file, and it is not what runs             TO_REPLAY
 //   a replay begins                                                TO_REPLAY
 //   commit, unless it leaves the choice of the file (choice.h)     WITH_CHANGES
-//   the board starts from another configuration                    none: check sums tell whether that has the file
+//   the board starts from another configuration                    TO_REPLAY: its database may have more of the virtual
+//                                                                  system than the file, under the file's check sum
 #pragma once
 #include "cfg.h"
 
@@ -36,6 +37,7 @@ void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // befor
 void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLocal);
 void ForgetHeldFile(uint32_t uiVrID);
 void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal);
+void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal); // before the start of the virtual systems
 // An upgrade numbers the configurations anew: uiFlowId is now the flow identifier of the running one.
 void RenumberSavedFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 

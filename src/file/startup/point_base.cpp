@@ -301,7 +301,7 @@ void LeaveWhatRan(CFG_LOCAL_DATA *pstLocal)
 {
     if (!PLT_DmArePointsVoid())
         return;
-    ForgetHeldFiles(pstLocal);
+    ReplayHeldFiles(pstLocal);
     DropStore(pstLocal);
 }
 
