@@ -130,7 +130,7 @@ struct CFG_SAVE_CONTEXT {
     char szRequestText[132];
     uint32_t uiRequestWord;
     uint32_t uiSavePolicy;
-    uint32_t uiConfigId; // what was saved, as the DBMS component says
+    uint32_t uiConfigId; // what was saved: as of the request, or as the DBMS component says
     uint32_t uiUserConfigId;
 };
 

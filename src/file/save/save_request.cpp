@@ -171,6 +171,9 @@ uint32_t CFG_SendSaveReqMsg(DMS_MSG *, uint32_t uiDbmsCid, CFG_WAIT_MSG_BUF *pst
                          static_cast<uint16_t>(stSave.uiFileNum), pstLocal);
     if (uint32_t uiRet = CFG_SetSaveReqMsgInfo(msg.get(), &stSave, pstLocal))
         return uiRet;
+    // The save has what runs now. Somebody may commit before it ends.
+    stSave.uiConfigId = DEP_VsConfigIDGet(stSave.uiLrId, stSave.uiVrId);
+    stSave.uiUserConfigId = DEP_VsUserConfigIDGet(stSave.uiLrId, stSave.uiVrId);
     FlowLog(pstLocal, "send to dbms");
     uint32_t uiRet = CFG_MsgSend(uiDbmsCid, msg.release(), pstLocal);
     return uiRet ? (Fail(uiRet, "MsgSend"), CFG_ERR_SAVE_FAILED) : CFG_OK;
