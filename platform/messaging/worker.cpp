@@ -73,18 +73,27 @@ CFG_LOCAL_DATA *LocalOf(uint32_t cid)
     return endpoint ? static_cast<CFG_LOCAL_DATA *>(endpoint->local) : nullptr;
 }
 
+// Nobody else catches what leaves the thread. Who waits for the result finds none, then.
+template <class Call> void WithoutMemoryToo(Call &&call)
+{
+    try {
+        call();
+    } catch (const std::bad_alloc &) {
+    }
+}
+
 void RunTask(Pool &pool, Worker &worker, std::unique_lock<std::mutex> &guard)
 {
     worker.hasTask = false;
     worker.inTask = true;
     guard.unlock();
     if (pool.para.pfnTask)
-        pool.para.pfnTask(worker.task, pool.local);
+        WithoutMemoryToo([&] { pool.para.pfnTask(worker.task, pool.local); });
     guard.lock();
     if (!worker.cancelled && pool.para.pfnFinish) {
         guard.unlock();
         MTHREAD_ID id{pool.para.uiLibId, worker.number};
-        pool.para.pfnFinish(&id, worker.task, pool.local);
+        WithoutMemoryToo([&] { pool.para.pfnFinish(&id, worker.task, pool.local); });
         guard.lock();
     }
     worker.inTask = false;

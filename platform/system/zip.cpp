@@ -1,5 +1,6 @@
 // Archives: packing, unpacking and reading text out of them. They come from outside, so member
 // names, sizes and comments are checked here and a damaged archive is a result code like any other.
+#include <dirent.h>
 #include <endian.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -175,24 +176,42 @@ struct Entry {
     std::string name, path;
 };
 
+// Not by the iterators of std::filesystem: they end the process when they find no memory. False: the folder could not be
+// read to its end.
+bool AddFolder(const std::string &folder, const std::string &name, const std::string &target,
+               std::vector<Entry> &entries)
+{
+    const std::unique_ptr<DIR, decltype([](DIR *pDir) { closedir(pDir); })> dir(opendir(folder.c_str()));
+    if (!dir)
+        return false;
+    bool bEmpty = true;
+    for (const dirent *pstEntry; errno = 0, pstEntry = readdir(dir.get());) {
+        const std::string_view own = pstEntry->d_name;
+        if (own == "." || own == "..")
+            continue;
+        bEmpty = false;
+        const std::string path = folder + "/" + pstEntry->d_name;
+        struct stat info;
+        if (path == target || own.ends_with(".cpnew") || lstat(path.c_str(), &info) != 0)
+            continue;
+        if (S_ISREG(info.st_mode))
+            entries.push_back({name + pstEntry->d_name, path});
+        else if (S_ISDIR(info.st_mode) && !AddFolder(path, name + pstEntry->d_name + "/", target, entries))
+            return false;
+    }
+    if (errno)
+        return false;
+    if (bEmpty && !name.empty())
+        entries.push_back({name, ""});
+    return true;
+}
+
 std::vector<Entry> EntriesOf(const std::string &src, const std::string &target)
 {
     std::vector<Entry> entries;
     if (plt::IsFile(src))
         entries.push_back({src.substr(src.rfind('/') + 1), src});
-    std::error_code error;
-    if (plt::IsFolder(src))
-        for (fs::recursive_directory_iterator at(src, error), end; !error && at != end; at.increment(error)) {
-            std::string name = fs::path(at->path()).lexically_relative(src);
-            std::error_code own;
-            if (at->is_symlink(own) || at->path() == target || name.ends_with(".cpnew"))
-                continue;
-            if (at->is_regular_file(own))
-                entries.push_back({name, at->path()});
-            else if (at->is_directory(own) && fs::is_empty(at->path(), own))
-                entries.push_back({name + "/", ""});
-        }
-    if (error)
+    else if (!AddFolder(src, "", target, entries))
         entries.clear(); // half a folder must not pass for the whole
     // Readers of a startup file take the first member, so the text comes before the databases,
     // and before those of the virtual systems.

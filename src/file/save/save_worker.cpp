@@ -240,15 +240,20 @@ uint32_t CFG_SaveThreadCallBack(void *pvTask, CFG_LOCAL_DATA *pstLocal)
     if (!puiResult || !pstTask)
         return Diagnose(CFG_INFO_SAVE_THREAD_UNUSABLE, "context is null.", pstLocal);
 
+    *puiResult = CFG_INFO_SAVE_NO_RESULT;
     const MIM_THREAD_MONITOR stMonitor{0, 1, {60, 900, 1800}, CFG_SaveThreadDeadLoop_ExtInfo};
     MIM_ThreadMonitorBegin(&stMonitor, pstLocal->ThisCid);
-    uint32_t uiRet = CFG_RenameSaveTmpFileForMainOrSubThread(pstTask, pstLocal);
+    uint32_t uiRet = CFG_ERR_MALLOC_FAILED;
+    try {
+        uiRet = CFG_RenameSaveTmpFileForMainOrSubThread(pstTask, pstLocal);
+    } catch (const std::bad_alloc &) {
+    }
+    *puiResult = uiRet;
+    MIM_ThreadMonitorEnd(pstLocal->ThisCid);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "Rename in save thread call back(%u,%s).", pstTask->uiSessionId,
                  pstTask->aucFileName);
     CFG_DEBUG("finish run save thread call back,ret:0x%x", uiRet);
-    *puiResult = uiRet;
-    MIM_ThreadMonitorEnd(pstLocal->ThisCid);
     return uiRet;
 }
 
