@@ -103,6 +103,12 @@ uint32_t PathOf(uint32_t uiLrID, uint32_t uiVrID, const char *szName, char (&szP
                           : CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal);
 }
 
+// Beside a text that nobody has saved there may be no more than the name of a database. No start takes that.
+bool IsEmpty(const char *szDatabase)
+{
+    return CMF_FSize(szDatabase) == 0;
+}
+
 // A startup file that is packed together with the applications' databases, taken out of the package.
 struct Package {
     WorkFolder folder;
@@ -271,7 +277,9 @@ uint32_t CFG_GetDbAndCfgFromDAT4HmacChk(char *szDir, char *szTextPath, char *szD
     };
     if (uint32_t uiRet = KEL_Unzip(szDatPath, szDir, 0))
         return GiveUp(uiRet, "UnZipError");
-    const std::vector<FolderEntry> databases = FilesLike(std::string(szDir) + "*.dat");
+    std::vector<FolderEntry> databases = FilesLike(std::string(szDir) + "*.dat");
+    if (databases.empty()) // a deletion of the configuration data leaves what it keeps as another kind
+        databases = FilesLike(std::string(szDir) + "*.db");
     if (databases.empty())
         return GiveUp(PLT_ERR_NO_FILE, "FindDbErr");
     const std::string text = std::string(szDir) + CFG_FILE_TEXT, &database = databases.front().path;
@@ -290,7 +298,7 @@ uint32_t CFG_ChkDatFileHmac(const char *szPath, uint32_t, DEP_HMAC_RES *pstRes, 
     char szText[CFG_PATH_LEN] = "", szDb[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetDbAndCfgFromDAT4HmacChk(folder.szDir, szText, szDb, szPath, CFG_PATH_LEN))
         return Fail(uiRet, "GetDbAndCfgErr");
-    return DEP_ChkDatAndCfgHmac(szText, szDb, pstRes);
+    return IsEmpty(szDb) ? DEP_ChkCfgFileHmac(szText, pstRes) : DEP_ChkDatAndCfgHmac(szText, szDb, pstRes);
 }
 
 // ---- The file that becomes the next startup file ----------------------------------------------------
@@ -398,7 +406,7 @@ uint32_t CFG_ChkRes2Refresh(const char *szTextPath, const char *szDbPath, DEP_HM
     if (uiWrong == DEP_HMAC_TEXT_WRONG || uiWrong == DEP_HMAC_BOTH_WRONG)
         if (uint32_t uiRet = DEP_AddHmac2CfgFile(szTextPath, 1, pstRes))
             return Fail(uiRet, "FreshHmacCfgErr");
-    if (uiWrong == DEP_HMAC_DATABASE_WRONG || uiWrong == DEP_HMAC_BOTH_WRONG)
+    if (!IsEmpty(szDbPath) && (uiWrong == DEP_HMAC_DATABASE_WRONG || uiWrong == DEP_HMAC_BOTH_WRONG))
         if (uint32_t uiRet = DEP_RefreshHmac2ConfigDatFile(szDbPath, pstRes))
             return Fail(uiRet, "FreshHmacDatErr");
     return CFG_OK;
