@@ -10,7 +10,12 @@
 namespace
 {
 
-constexpr char MAIN_COPY[] = "miniSystem.cfg", BACKUP_COPY[] = "miniSystem_bak.cfg";
+// What a copy is called, and how its making is reported.
+struct Area {
+    const char *szCopy, *szNoFolder, *szResult;
+};
+constexpr Area MAIN{"miniSystem.cfg", "GetMiniTmpDirRet", "[minisystem] make mini-system full path result."};
+constexpr Area BACKUP{"miniSystem_bak.cfg", "GetBakMiniTmpDir", "[minisystem] make bak mini-system full path result."};
 
 uint32_t MainFile(char *szPath)
 {
@@ -32,22 +37,22 @@ uint32_t BackupFile(char *szPath, CFG_LOCAL_DATA *pstLocal)
 
 // The restore reads a copy, which may be changed on its way and can be deleted. The folder stays
 // with it.
-uint32_t HandOutCopy(const char *szFile, const char *szCopy, char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal)
+uint32_t HandOutCopy(const char *szFile, const Area &stArea, char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     char szDir[CFG_PATH_LEN], szNew[CFG_PATH_LEN];
     if (uint32_t uiRet = CMF_GetTimestampDir(szDir, sizeof(szDir)))
-        return Fail(uiRet, "GetMiniTmpDirRet");
-    snprintf_truncated_s(szNew, sizeof(szNew), "%s%s", szDir, szCopy);
+        return Fail(uiRet, stArea.szNoFolder);
+    snprintf_truncated_s(szNew, sizeof(szNew), "%s%s", szDir, stArea.szCopy);
     CFG_UndoProtectFile(szFile, pstLocal);
     uint32_t uiRet = CMF_CopyFile(szFile, szNew);
     CFG_ProtectFile(szFile, pstLocal);
-    CMF_Diag(pstLocal->ThisCid, uiRet, "[minisystem] make mini-system full path result.");
+    CMF_Diag(pstLocal->ThisCid, uiRet, "%s", stArea.szResult);
     if (uiRet) {
         CMF_DeleteDir(szDir);
         return Fail(uiRet, "MiniCpy");
     }
     strcpy_s(szPath, CFG_PATH_LEN, szNew);
-    strcpy_s(szName, CFG_FILE_NAME_LEN, szCopy);
+    strcpy_s(szName, CFG_FILE_NAME_LEN, stArea.szCopy);
     return CFG_OK;
 }
 
@@ -80,7 +85,7 @@ uint32_t CFG_MakeMiniSystemStartupFullPath(char *szName, char *szPath, CFG_LOCAL
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_NOT_EXIST, "miniSystem.conf is not exist.");
         return CFG_ERR_FILE_NOT_EXIST;
     }
-    return HandOutCopy(szFile, MAIN_COPY, szName, szPath, pstLocal);
+    return HandOutCopy(szFile, MAIN, szName, szPath, pstLocal);
 }
 
 uint32_t CFG_MakeBakMiniSystemStartupFullPath(char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal)
@@ -94,7 +99,7 @@ uint32_t CFG_MakeBakMiniSystemStartupFullPath(char *szName, char *szPath, CFG_LO
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_NOT_EXIST, "miniSystem.conf is not exist in bak.");
         return CFG_ERR_FILE_NOT_EXIST;
     }
-    if (uint32_t uiRet = HandOutCopy(szFile, BACKUP_COPY, szName, szPath, pstLocal))
+    if (uint32_t uiRet = HandOutCopy(szFile, BACKUP, szName, szPath, pstLocal))
         return uiRet;
     CFG_SynMiniSystemStartup2MainArea(szFile, pstLocal);
     return CFG_OK;
