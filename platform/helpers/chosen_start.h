@@ -1,5 +1,6 @@
 // Configuration points and what somebody has chosen for the next start.
 #pragma once
+#include <cstdint>
 
 // The base is 0: the next start gives the configuration of the startup file, and adds no point.
 bool PLT_DmArePointsVoid();
@@ -12,3 +13,8 @@ bool PLT_DmDoPointsWait();
 void PLT_DmMissCommit();
 // Whether older software saved that database for the points, without the text that it belongs to.
 bool PLT_IsDbSavedAlone(const char *szDb);
+// A start replays the startup text of that virtual system. Until the end its sessions' commits leave no points: a start
+// that is cut off replays the text again, and a point for each line would hold up everybody. What runs is to be kept by
+// a new base then. False: it has not begun.
+void PLT_DmBeginReplay(uint32_t uiVsId);
+bool PLT_DmEndReplay(uint32_t uiVsId);

@@ -25,6 +25,7 @@ constexpr uint32_t CMF_COMPONENT = 0;
 
 uint32_t g_mostBytes, g_leastFreeBytes; // 0: no limit
 std::set<uint32_t> g_onTrial;           // virtual systems
+std::set<uint32_t> g_replayed;          // likewise
 
 // Those that share the logical system's configuration share its trial.
 uint32_t TrialOf(uint32_t vs)
@@ -38,6 +39,12 @@ std::optional<uint32_t> TrialOfSession(uint16_t session)
     if (!record || !g_onTrial.contains(TrialOf(record->uiVrId)))
         return std::nullopt;
     return TrialOf(record->uiVrId);
+}
+
+bool IsReplay(uint16_t session)
+{
+    const CFG_SESSION_CB *record = g_replayed.empty() ? nullptr : DEP_GetSessionCB(session);
+    return record && g_replayed.contains(record->uiVrId);
 }
 
 // Changes of classes that no file keeps are not worth keeping here either.
@@ -87,6 +94,7 @@ void Tell(const char *what, const char *reason, uint32_t code)
 uint32_t CMF_DBDiff_Init(uint32_t, uint32_t, CFG_LOCAL_DATA *)
 {
     g_onTrial.clear();
+    g_replayed.clear();
     return PointChain::Get().Open();
 }
 void CMF_DBDiff_Destroy(uint32_t)
@@ -97,7 +105,7 @@ void CMF_DBDiff_Destroy(uint32_t)
 uint32_t model::WriteCommitPoint(uint32_t cdb, uint32_t rdb, uint16_t session, const CFG_LOCAL_DATA *local)
 {
     PointChain &chain = PointChain::Get();
-    if (PointsAreOff(local) || chain.IsBroken() || chain.Waits())
+    if (PointsAreOff(local) || chain.IsBroken() || chain.Waits() || IsReplay(session))
         return PLT_OK;
     std::vector<uint8_t> description(DESCRIPTION_SIZE);
     uint32_t code = MIM_RDB_ReadDescOf(rdb, description.data());
@@ -137,6 +145,16 @@ uint32_t PLT_DmEndTrial(uint32_t uiVsId)
 {
     g_onTrial.erase(TrialOf(uiVsId));
     return PointChain::Get().EndTrial(TrialOf(uiVsId));
+}
+
+void PLT_DmBeginReplay(uint32_t uiVsId)
+{
+    g_replayed.insert(uiVsId);
+}
+
+bool PLT_DmEndReplay(uint32_t uiVsId)
+{
+    return g_replayed.erase(uiVsId) != 0;
 }
 
 uint32_t PLT_DmUndoTrials(void)

@@ -23,6 +23,7 @@
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
+#include "platform/model/point.h"
 #include "restore/replay/buildrun.h"
 #include "restore/replay/buildrun_end.h"
 #include "restore/source/chain.h"
@@ -419,7 +420,9 @@ void CFG_VsConfigRestoreTransEnd(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CF
         pstVrCb->pstRestoreEnv = nullptr;
     CFG_VsSaveRestoreCkp(pstVrCb, pstLocal);
     CFG_VsConfigRestoreEnvDestruct(pstEnv, pstLocal);
-    if (pstVrCb && pstVrCb->stRecover.ucResult == CFG_RECOVER_OK) // otherwise the next start tries again
+    uint32_t uiBase = 0, uiLast = 0;
+    const bool bKept = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) != PLT_ERR_POINT_DAMAGED;
+    if (bKept && pstVrCb && pstVrCb->stRecover.ucResult == CFG_RECOVER_OK) // otherwise the next start tries again
         UpdateHeldFileOnEndOfReplay(uiVrID, pstLocal);
     if (bSystemStart)
         return RestoreNextVs(uiLrID, pstLocal);

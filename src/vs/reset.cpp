@@ -10,8 +10,11 @@
 #include "file/leftover.h"
 #include "file/operation/operation_file.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
+#include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
@@ -23,6 +26,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification_file.h"
+#include "platform/helpers/chosen_start.h"
 #include "query/action.h"
 #include "restore/source/chain.h"
 #include "session/app_trans.h"
@@ -208,12 +212,20 @@ void BeginReplacement(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_RESET_REPLACE)
         CFG_VsSetResetMode(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_REPLACE, pstLocal);
+    // The start waits for each line, which is a commit.
+    if (pstLocal->CompState == CFG_COMP_STATE_ADM_DATA_READY_WAIT && DoesNextStartContinue(pstLocal))
+        PLT_DmBeginReplay(uiVrID);
 }
 
 void EndReplacement(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_RESET_REPLACE)
         CFG_VsSetResetMode(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_NONE, pstLocal);
+    if (!PLT_DmEndReplay(uiVrID))
+        return;
+    if (WriteStore(pstLocal))
+        PLT_DmMissCommit(); // it is tried again
+    TellStandbyOfStore(pstLocal);
 }
 
 void AbandonReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
