@@ -20,6 +20,7 @@
 #include "commit/commit_context.h"
 #include "commit/commit_response.h"
 #include "file/configuration_file.h"
+#include "file/save/own_save.h"
 #include "file/startup/point_base.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -101,8 +102,10 @@ std::span<const Console::Command> Console::Commands()
         {"discard", "discard", "gives the changes up", &Console::Discard, true},
         {"lock", "lock", "keeps others from beginning changes; who has some may commit them", &Console::Lock, true},
         {"unlock", "unlock", "lets them again", &Console::Unlock, true},
-        {"save", "save [NAME.dat]", "keeps the running configuration for the next start", &Console::Save, true},
+        {"save", "save", "keeps the running configuration for the next start", &Console::Save, true},
         {"save", "save all", "the same for every virtual system", &Console::Save, true},
+        {"save", "save NAME.dat", "keeps a copy under that name, which stays as it is until you save there again",
+         &Console::Save, true},
         {"startup", "startup FILE", "chooses another saved configuration for the next start", &Console::Startup, true},
         {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
         {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
@@ -726,18 +729,21 @@ Task<uint32_t> Console::Unlock(std::string)
 Task<uint32_t> Console::Save(std::string text)
 {
     std::string name;
-    const bool isAll = text == "all";
-    if (isAll || !Words(text).Next(name))
-        name = VsOf(session.Id()) ? USUAL_VS_STARTUP_FILE : USUAL_STARTUP_FILE;
+    const uint32_t mine = VsOf(session.Id());
+    const bool isAll = text == "all", isUsual = isAll || !Words(text).Next(name);
+    if (isUsual)
+        name = mine ? CFG_USUAL_VS_STARTUP : CFG_USUAL_STARTUP;
     // The component would save under some names that it does not take for the next start.
     if (!CFG_ValidateFileName(name.c_str(), nullptr))
         co_return Show(CFG_ERR_FILENAME_INVALID);
+    // Where the next start gives what runs anyway, it needs no other startup file.
+    const bool isCopy = !isUsual && !mine && !NextStartupFile().empty() && DoesNextStartContinue(g_pstCfgThis);
     Reply reply;
     if (isAll)
         reply = co_await session.SaveAll(name);
     else
         reply = co_await session.Save(name);
-    if (!reply.result && name != NextStartupFile(VsOf(session.Id()))) {
+    if (!reply.result && !isCopy && name != NextStartupFile(mine)) {
         reply = co_await session.SetStartup(name, true);
         if (reply.result)
             Print("%s is saved, but not chosen for the next start:\n", name.c_str());

@@ -10,6 +10,7 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/backup_alarm.h"
 #include "file/configuration_file.h"
+#include "file/save/own_save.h"
 #include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/integrity.h"
@@ -135,6 +136,10 @@ std::string OtherStartupFile()
 
 std::string NoteOnChoice()
 {
+    if (g_pstCfgThis && g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
+        return PLT_DmArePointsVoid() ? "The next start gives the configuration of " + NextStartupFile() +
+                                           ", without what was committed since it was saved.\n"
+                                     : "";
     const std::string name = OtherStartupFile();
     if (name.empty())
         return "";
@@ -167,7 +172,7 @@ bool LacksStartupDatabase()
     // Where there was none, a product whose startup files are databases has named one that nobody has written yet.
     if (next.empty() ||
         (system.uiRestoreType == CFG_RESTORE_FROM_NULL && system.stRecover.ucResult == CFG_RECOVER_NONE))
-        return !std::ranges::count(SavedFiles(0), next.empty() ? USUAL_STARTUP_FILE : next);
+        return !std::ranges::count(SavedFiles(0), next.empty() ? CFG_USUAL_STARTUP : next);
     if (HasOnlyManagementNetwork(g_pstCfgThis))
         return g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE;
     // A replay that went wrong is tried again, not kept.
@@ -179,7 +184,7 @@ bool LacksStartupDatabase()
 
 Task<uint32_t> MakeStartupDatabase(Session &session)
 {
-    const std::string next = NextStartupFile(), name = next.empty() ? USUAL_STARTUP_FILE : next;
+    const std::string next = NextStartupFile(), name = next.empty() ? CFG_USUAL_STARTUP : next;
     // Beside its text a database is enough, unless the text is to be given up where only saves outlast a start.
     const bool isForSavesOnly = !SavesEachCommit(g_pstCfgThis->stPolicy) && HasOnlyManagementNetwork(g_pstCfgThis);
     if (!next.empty() && HasNextStartText(g_pstCfgThis) && !isForSavesOnly) {

@@ -9,9 +9,6 @@
 namespace board
 {
 
-inline constexpr char USUAL_STARTUP_FILE[] = "startup.dat";
-inline constexpr char USUAL_VS_STARTUP_FILE[] = "startup.cfg"; // a virtual system has no database of its own
-
 // What a table has for the value.
 std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const char *otherwise = "");
 

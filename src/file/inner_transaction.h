@@ -53,7 +53,7 @@ inline constexpr uint8_t CFG_STARTUP_BY_BOARD = 2, CFG_STARTUP_BY_SAVE = 3;
 struct CFG_SET_STARTUP_REC {
     char szFileName[128];
     uint8_t aucReserved[5];
-    // 1: a file that an operation has fetched; 2: one that the board has saved for want of any; 3: one that the session
+    // 1: a file that an operation has fetched; 2: one that the board has saved by itself; 3: one that the session
     // has just saved
     uint8_t ucByOperation;
     uint8_t aucReserved2[169];

@@ -7,7 +7,7 @@
 #include "cfg.h"
 #include "debug/alarm/active_alarm.h"
 #include "file/inner_transaction.h"
-#include "file/save/own_save.h"
+#include "file/startup/choice.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/atom_record.h"
@@ -175,7 +175,8 @@ uint32_t CFG_DeleteConfigDataSuccessProc(CFG_DELETE_CFG_DATA_REC *pstRec, CFG_WA
 
 uint32_t CFG_TriggerSaveAfterDelDataFailed(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (WhatToSave(uiVrID, false, pstLocal) != OwnSave::FILE) // somebody has chosen another startup file
+    const Choice enChoice = ChoiceOf(uiVrID, pstLocal);
+    if (enChoice == Choice::CHOSEN || enChoice == Choice::COMMITTED) // another startup file, which is as it was
         return CFG_OK;
     char szNext[CFG_PATH_LEN] = "";
     CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal);

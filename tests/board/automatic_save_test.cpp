@@ -12,6 +12,7 @@
 #include "query/action.h"
 #include "query/display/file_listing.h"
 #include "tests/fixture/board.h"
+#include "tests/fixture/disk.h"
 
 using testing::HasSubstr, testing::Not;
 
@@ -114,6 +115,32 @@ TEST_F(AutomaticSaveScenario, DeletedSettingsSaveNothingUntilTheyAreMadeAgain)
     Configure(user, "autosave 0 cyclic 1 interval 10 cpu 100");
     PLT_Advance(11 * MINUTE);
     EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
+}
+
+// It is what he saved until he saves there again, also behind a start that has taken it.
+TEST_F(AutomaticSaveScenario, ACopyUnderANameOfItsOwnIsNeverWritten)
+{
+    for (const std::string copy : {"copy.cfg", "copy.zip", "copy.dat", "copy.db"}) {
+        std::string saved;
+        for (const bool isTaken : {false, true}) {
+            User user(*this);
+            PLT_SetLoad(10, 10, 4, 1000, 100000);
+            if (!isTaken) {
+                Configure(user, "autosave 0 cyclic 1 interval 10 cpu 100");
+                Configure(user, "port port1 mtu 9100");
+                EXPECT_EQ(Ask(user.Session().Save(copy), MINUTE).result, 0u);
+                saved = FileContent(Real("home/" + copy));
+            }
+            EXPECT_EQ(Ask(user.Session().SetStartup(copy), MINUTE).result, 0u);
+            Configure(user, "port port1 mtu 9200");
+            PLT_Advance(25 * MINUTE);
+            EXPECT_EQ(FileContent(Real("home/" + copy)), saved) << copy;
+            EXPECT_TRUE(DoesNextStartContinue(Local()));
+            EXPECT_EQ(Ask(user.Session().SetStartup(copy), MINUTE).result, 0u);
+            Restart();
+            EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
+        }
+    }
 }
 
 TEST_F(AutomaticSaveScenario, ATimeThatNoTimerCanKeepIsRefused)
@@ -253,7 +280,7 @@ protected:
         User user(*this);
         EXPECT_EQ(user.Edit(line), 0u);
         CFG_SAVE_REC record{.ucSaveStartup = 1, .ucWholeConfig = 1, .uiSavePolicy = 1};
-        strcpy(record.szFileName, "home/mine.dat");
+        strcpy(record.szFileName, "home/startup.dat");
         auto question = saver.Session().Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
         auto save = Send(question);
         EXPECT_EQ(user.Commit(), 0u);
@@ -266,9 +293,9 @@ TEST_F(YieldingSave, IsMadeUpForAfterFiveMinutesUnlessAnotherFileIsChosen)
     User user(*this);
     Configure(user, "port port1 mtu 9100");
     Pass(1000);
-    for (const char *name : {"other.dat", "mine.dat"})
+    for (const char *name : {"other.dat", "startup.dat"})
         EXPECT_EQ(Ask(user.Session().Save(name), MINUTE).result, 0u);
-    EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), MINUTE).result, 0u);
+    EXPECT_EQ(Ask(user.Session().SetStartup("startup.dat"), MINUTE).result, 0u);
     Interrupt(user, "port port1 mtu 9200");
     PLT_Advance(4 * MINUTE);
     EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));

@@ -38,8 +38,8 @@ protected:
         for (const std::string &line : lines)
             Configure(line);
         User user(*this);
-        EXPECT_EQ(Ask(user.Session().Save("mine.dat"), MINUTE).result, 0u);
-        EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), MINUTE).result, 0u);
+        EXPECT_EQ(Ask(user.Session().Save("startup.dat"), MINUTE).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("startup.dat"), MINUTE).result, 0u);
         Restart();
     }
     static uint32_t Logged(const char *text) { return PLT_LogCount(0, 0, text); }
@@ -64,16 +64,16 @@ protected:
 TEST_F(ChecksOfAPair, AStandbyWhoseFileDiffersBringsForcedSaves)
 {
     User user(*this);
-    EXPECT_EQ(Ask(user.Session().Save("mine.dat"), MINUTE).result, 0u);
-    EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), MINUTE).result, 0u);
+    EXPECT_EQ(Ask(user.Session().Save("startup.dat"), MINUTE).result, 0u);
+    EXPECT_EQ(Ask(user.Session().SetStartup("startup.dat"), MINUTE).result, 0u);
     EXPECT_EQ(user.Edit("datacheck 2 switch 1"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
-    EXPECT_EQ(Ask(user.Session().Save("mine.dat"), MINUTE).result, 0u);
+    EXPECT_EQ(Ask(user.Session().Save("startup.dat"), MINUTE).result, 0u);
     Fill();
     for (bool differs : {false, true}) {
         PassMinutes(48 * 60 - 5); // the daily verification would heal a file that differed earlier
         if (differs)
-            std::ofstream(other.Folder() + Real("home/mine.dat").substr(folder.size()), std::ios::app) << "more";
+            std::ofstream(other.Folder() + Real("home/startup.dat").substr(folder.size()), std::ios::app) << "more";
         PLT_LogReset();
         Pass(6 * MINUTE);
         EXPECT_EQ(PLT_LogCount(0, 0, "[DBBakChk] StartupFileVerify"), 1u);
@@ -146,17 +146,17 @@ TEST_F(FileChecks, TheArchiveIsWrittenAnewAfterAStart)
     StartWith({"extpolicy 0 feature 32"});
     const auto old = fs::file_time_type::clock::now() - std::chrono::hours(1);
     SwitchOff();
-    fs::last_write_time(Real("home/mine.dat"), old);
+    fs::last_write_time(Real("home/startup.dat"), old);
     Start();
-    EXPECT_TRUE(Run([&] { return fs::last_write_time(Real("home/mine.dat")) != old; }, 2 * MINUTE));
+    EXPECT_TRUE(Run([&] { return fs::last_write_time(Real("home/startup.dat")) != old; }, 2 * MINUTE));
 
     PLT_SysSet("rpm", "started", "0"); // the rest of the software takes its time
     SwitchOff();
-    fs::last_write_time(Real("home/mine.dat"), old);
+    fs::last_write_time(Real("home/startup.dat"), old);
     Start();
-    EXPECT_FALSE(Run([&] { return fs::last_write_time(Real("home/mine.dat")) != old; }, 3 * MINUTE));
+    EXPECT_FALSE(Run([&] { return fs::last_write_time(Real("home/startup.dat")) != old; }, 3 * MINUTE));
     PLT_SysSet("rpm", "started", "1");
-    EXPECT_TRUE(Run([&] { return fs::last_write_time(Real("home/mine.dat")) != old; }, 2 * MINUTE));
+    EXPECT_TRUE(Run([&] { return fs::last_write_time(Real("home/startup.dat")) != old; }, 2 * MINUTE));
 }
 
 class FilesAtRisk : public FileChecks

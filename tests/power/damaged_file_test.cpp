@@ -1,4 +1,5 @@
 // A start with one file of the board removed, emptied or cut.
+#include "file/save/own_save.h"
 #include "saved_board.h"
 #include "tests/fixture/disk.h"
 
@@ -177,7 +178,7 @@ TEST_P(DamagedFile, AWrongCharacterInEitherProfileCostsNothing)
 // The real program, as its operator sees it.
 TEST_F(SavedBoard, TheConsoleTellsWhatItStartedFrom)
 {
-    Settle(board::USUAL_STARTUP_FILE);
+    Settle(CFG_USUAL_STARTUP);
     const std::string file = Real("home/startup.dat"), copy = Real("../runbak/home/startup.dat");
     SwitchOff();
     fs::remove(Real("data/qebfile.ini"));

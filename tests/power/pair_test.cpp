@@ -19,6 +19,7 @@
 #include "checkpoint/rollback/rollback_target.h"
 #include "commit/trial/testrun.h"
 #include "cut.h"
+#include "file/save/own_save.h"
 #include "held_back.h"
 #include "ports.h"
 #include "query/action.h"
@@ -34,7 +35,7 @@ namespace
 constexpr uint32_t ENOUGH_MS = 60000, TRIAL_SECONDS = 3600, SETTLE_MS = 2000;
 constexpr uint8_t ABORT = 2, TRIAL = 3;
 constexpr size_t MOST_LABELS = 15;
-const std::string FILES[] = {board::USUAL_STARTUP_FILE, "other.dat", "text.cfg", "packed.zip"};
+const std::string FILES[] = {CFG_USUAL_STARTUP, "other.dat", "text.cfg", "packed.zip"};
 
 class Pair : public BoardPair
 {
@@ -122,7 +123,7 @@ TEST_F(Pair, ANewStandbyGetsTheDatabaseOfTheStartupFile)
     Pass(SETTLE_MS); // each says when it was saved
     Do(Session().Save("other.cfg"));
     Fill();
-    EXPECT_TRUE(Alike({"other.cfg", board::USUAL_STARTUP_FILE}));
+    EXPECT_TRUE(Alike({"other.cfg", CFG_USUAL_STARTUP}));
     EXPECT_FALSE(aside(folder).empty());
     EXPECT_TRUE(aside(folder) == aside(other.Folder()));
 }
@@ -185,7 +186,7 @@ TEST_F(Pair, BothKnowOfASaveThatGaveWayToACommitUntilItIsMadeUpFor)
     User saver(*this);
     EXPECT_EQ(user->Edit("port x0 mtu 2000"), 0u);
     CFG_SAVE_REC record{.ucSaveStartup = 1, .ucWholeConfig = 1, .uiSavePolicy = 1};
-    strcpy(record.szFileName, board::USUAL_STARTUP_FILE);
+    strcpy(record.szFileName, CFG_USUAL_STARTUP);
     // The commit reaches the database partner between the save's text and its database.
     HeldBack database([](const DMS_MSG &message) {
         return message.ucMsgType == CFG_CFGI_SAVE || message.ucMsgType == CFG_CFGI_PRE_COMMIT;
@@ -227,7 +228,7 @@ TEST_P(TrialOnPair, StaysOnEitherBoardOnlyIfItWasConfirmed)
     if (GetParam().standbyComesLate)
         Fill();
     if (GetParam().isSaved)
-        Do(Session().Save(board::USUAL_STARTUP_FILE));
+        Do(Session().Save(CFG_USUAL_STARTUP));
     if (GetParam().isConfirmed)
         Do(Session().Commit());
     const Ports expected = GetParam().isConfirmed ? RunningPorts() : Ports{{"x1", 2001}};
@@ -319,7 +320,7 @@ void StandbyAtWork::JoinsTheOtherOneWholeOrNotAtAll()
     Start();
     LogIn();
     Commit("port x4 mtu 2004");
-    Do(Save(Session(), board::USUAL_STARTUP_FILE));
+    Do(Save(Session(), CFG_USUAL_STARTUP));
     const Ports saved = RunningPorts();
     Commit("port x5 mtu 2005");
     const Ports brought = RunningPorts();
@@ -353,7 +354,7 @@ TEST_F(StandbyAtWork, MixesNothingOfItsOwnWithWhatItsBatchBrings)
 TEST_F(StandbyAtWork, MayHaveBeenABoardOfAnotherSystem)
 {
     Commit("port x1 mtu 2001");
-    Do(Save(Session(), board::USUAL_STARTUP_FILE));
+    Do(Save(Session(), CFG_USUAL_STARTUP));
     Commit("port x2 mtu 2002");
     JoinsTheOtherOneWholeOrNotAtAll();
 }

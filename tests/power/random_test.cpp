@@ -8,6 +8,7 @@
 
 #include "board/console/start.h"
 #include "cut.h"
+#include "file/save/own_save.h"
 #include "ports.h"
 #include "tests/fixture/board.h"
 
@@ -18,7 +19,7 @@ using Some = std::set<Ports>;
 
 constexpr uint32_t ENOUGH_MS = 60000, TRIAL_SECONDS = 60;
 constexpr uint8_t PLAIN = 1, ABORT = 2, TRIAL = 3;
-const std::string FILES[] = {board::USUAL_STARTUP_FILE, "other.dat", "text.cfg", "packed.zip", "bare.db"};
+const std::string FILES[] = {CFG_USUAL_STARTUP, "other.dat", "text.cfg", "packed.zip", "bare.db"};
 
 // What the operator knows.
 struct Model {
@@ -289,7 +290,7 @@ protected:
     Some published{Ports{}};
     std::optional<Ports> coming, beforeCommit;
     std::multiset<std::string> saving;
-    std::set<std::string> exists{board::USUAL_STARTUP_FILE};
+    std::set<std::string> exists{CFG_USUAL_STARTUP};
     std::vector<std::unique_ptr<User>> users;
     bool hasChanged = false;
     std::string story;
@@ -302,7 +303,7 @@ TEST_F(RandomRun, EachStartHasWhatWasAnsweredOrWhatWasUnderWay)
     {
         User user(*this);
         ASSERT_EQ(Wait(board::MakeStartupDatabase(user.Session()), ENOUGH_MS), 0u);
-        model.files[board::USUAL_STARTUP_FILE] = {Ports{}};
+        model.files[CFG_USUAL_STARTUP] = {Ports{}};
     }
     ShutDown();
     unsigned cuts = 0;

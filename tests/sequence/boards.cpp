@@ -5,6 +5,7 @@
 #include "board/console/start.h"
 #include "board/host/holdings.h"
 #include "file/configuration_file.h"
+#include "file/save/own_save.h"
 #include "file/startup/startup_copy.h"
 #include "tests/fixture/disk.h"
 
@@ -138,7 +139,8 @@ void Boards::Prepare(const std::string &beginning, const std::string &place)
         for (const char *old : {"old.cfg", "old.zip", "old.dat", "old.db"})
             EXPECT_EQ(SaveForNextStart(0, old), 0u);
         EXPECT_EQ(Configure(0, {"port more"}), 0u);
-        EXPECT_EQ(SaveForNextStart(0, "main." + (isBare || names ? "dat" : savesItself ? "cfg" : beginning)), 0u);
+        EXPECT_EQ(SaveForNextStart(0, savesItself ? "qebcfg.zip" : "main." + (isBare || names ? "dat" : beginning)),
+                  0u);
         EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
         const std::string text = Content("home/old.cfg"), begin = "#\n";
@@ -325,8 +327,8 @@ bool Boards::IsToHoldWhatRuns(const System &system) const
 
 bool Boards::MayWrite(const System &system) const
 {
-    return IsToHoldWhatRuns(system) &&
-           (!system.isChosen || system.next.empty() || IsDatabaseOnly(system.next.c_str(), Local()));
+    const bool isUsual = system.next == CFG_USUAL_STARTUP || system.next == "qebcfg.zip";
+    return IsToHoldWhatRuns(system) && (system.next.empty() || (isUsual && !system.isChosen));
 }
 
 void Boards::MayHaveSaved(System &system, const std::string &file)

@@ -13,6 +13,8 @@
 #include "board/console/consoles.h"
 #include "board/host/holdings.h"
 #include "board/language/configuration_file.h"
+#include "file/save/own_save.h"
+#include "file/startup/point_base.h"
 #include "platform/messaging/loop.h"
 #include "platform/system/task.h"
 #include "query/action.h"
@@ -67,7 +69,7 @@ const struct Request {
     {"shared.commit", "shared", "vlan 5 10#", "commit"},
     {"delete", "", "undo port more", "commit"},
     {"edit", "", "", "", EditInOneStage},
-    {"save", "", "", "save main.cfg"},
+    {"save", "", "", "save qebcfg.zip"},
     {"save:new.cfg", "", "", "save new.cfg"},
     {"save:new.dat", "", "", "save new.dat"},
     {"save:all", "", "", "save all"},
@@ -77,7 +79,7 @@ const struct Request {
     {"choose:old.zip", "", "", "startup old.zip"},
     {"choose:old.dat", "", "", "startup old.dat"},
     {"choose:old.db", "", "", "startup old.db"},
-    {"choose:main", "", "", "startup main.cfg"},
+    {"choose:main", "", "", "startup qebcfg.zip"},
     {"choose:none", "", "", "", ChooseNothing},
     {"red.choose", "red", "", "startup redold.cfg"},
     {"back", "", "", "rollback last 1"},
@@ -174,11 +176,11 @@ public:
         if (kind.starts_with("saving")) {
             EXPECT_EQ(Configure(0, {"autosave 0 interval 30 cpu 100 cyclic 1"}), 0u);
         }
-        EXPECT_EQ(SaveForNextStart(0, kind == "dat" ? "main.dat" : "main.cfg"), 0u);
+        EXPECT_EQ(SaveForNextStart(0, kind == "dat" ? CFG_USUAL_STARTUP : "qebcfg.zip"), 0u);
         EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
         if (kind.ends_with("older")) {
-            EXPECT_EQ(SaveForNextStart(0, "main.cfg"), 0u);
+            EXPECT_EQ(SaveForNextStart(0, "qebcfg.zip"), 0u);
         }
         Pass(2000);
         ShutDown();
@@ -422,13 +424,22 @@ private:
     void Look()
     {
         outcome.seen["what runs"] = Running();
-        outcome.seen["the startup files"] = board::NextStartupFile(0) + " " + board::NextStartupFile(RED);
+        // Where the next start gives what runs, its name for the board says nothing.
+        outcome.seen["the startup files"] = (DoesNextStartContinue(Local()) ? "what runs" : board::NextStartupFile(0)) +
+                                            " " + board::NextStartupFile(RED);
         for (const std::string place : {"home", "home/VS_red"}) {
             std::error_code none;
             for (fs::directory_iterator at(Real(place), none), end; at != end; at.increment(none))
                 if (const std::string kind = at->path().extension(); kind == ".cfg" || kind == ".zip" || kind == ".dat")
                     outcome.files[at->path().filename()] = TextOf(place + "/" + at->path().filename().string());
         }
+        const auto next = outcome.files.find(board::NextStartupFile(0));
+        const bool isTakenForThat =
+            next != outcome.files.end() && CFG_VsConfigIsSame2NextStartup(Local()->uiLrID, 0, Local());
+        for (const std::string port : {"port new1", "port new2"})
+            EXPECT_TRUE(!isTakenForThat || next->second.find(port) != std::string::npos ||
+                        outcome.seen["what runs"].find(port) == std::string::npos)
+                << next->first << " lacks " << port << ", and counts as what runs";
         Seat eve;
         Open(eve, "eve", "");
         Type(eve, {"display checkpoints"});

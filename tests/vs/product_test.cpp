@@ -3,16 +3,20 @@
 #include <fstream>
 #include <numeric>
 
+#include "board/console/start.h"
 #include "board/language/configuration_file.h"
 #include "checkpoint/difference/difference_query.h"
 #include "checkpoint/rollback/rollback.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/integrity.h"
+#include "file/startup/point_base.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_table.h"
 #include "frame/state/configuration_id.h"
 #include "ha/smoothing/smoothing_action.h"
 #include "platform/depository/system_state.h"
 #include "platform/log/alarm.h"
+#include "platform/model/point.h"
 #include "query/action.h"
 #include "query/long_action.h"
 #include "restore/source/chain.h"
@@ -465,7 +469,35 @@ TEST_F(VirtualSystems, AStoppedOneTakesNoSessionsUntilItIsResumed)
     }
     ASSERT_EQ(Configure(0, {"vscontainer 3 state 1"}), 0u);
     EXPECT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
-    EXPECT_TRUE(Run([] { return Text("home/VS_red/red.cfg").find("vlan 3 10") != std::string::npos; }, 32 * MINUTE_MS));
+    // It saves itself, but not over what somebody has saved under a name of its own.
+    EXPECT_TRUE(Run([] { return board::NextStartupFile(RED) == "qebcfg.zip"; }, 32 * MINUTE_MS));
+    EXPECT_THAT(Text("home/VS_red/qebcfg.zip"), HasSubstr("vlan 3 10"));
+    EXPECT_THAT(Text("home/VS_red/red.cfg"), Not(HasSubstr("vlan 3 10")));
+}
+
+// The board's older database has more of red than its file had then, under that file's check sum.
+TEST_F(VirtualSystems, AnOlderFileOfTheBoardGivesEachItsOwnStartupFile)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(Configure(RED, {"vlan 3 11", "vlan 3 12", "vlan 3 13", "vlan 3 14", "vlan 3 15", "vlan 3 16"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    const std::string saved = Running(RED);
+    ASSERT_EQ(Configure(RED, {"vlan 3 99"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "old.dat"), 0u);
+    ASSERT_EQ(Configure(RED, {"undo vlan 3 99"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(0, {"port new"}), 0u);
+    ASSERT_EQ(Choose("old.dat"), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), saved);
+    // Its text is kept as a whole, and not line by line.
+    uint32_t uiBase = 0, uiLast = 0;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, Local());
+    EXPECT_LT(uiLast - uiBase, 6u);
+    EXPECT_TRUE(DoesNextStartContinue(Local()));
+    Restart();
+    EXPECT_EQ(Running(RED), saved);
 }
 
 // What red's users can read holds nothing of the board.
@@ -732,6 +764,7 @@ TEST_P(SectionSave, RenewsOneSectionOfTheStartupFile)
     for (int start = 0; start < 2; ++start) {
         EXPECT_THAT(Text("home/" + file),
                     HasSubstr("switch vsys five\nvlan 5 2\nreturn\nswitch vsys six\nvlan 6 1\nreturn\n"));
+        EXPECT_EQ(CFG_ChkStartupFileHmacByFileName(file.c_str(), ("home/" + file).c_str(), Local()), CFG_OK);
         if (!start)
             Restart();
     }

@@ -14,6 +14,7 @@
 #include "file/server/periodic_backup.h"
 #include "file/server/server_rotation.h"
 #include "file/server/server_transfer.h"
+#include "file/startup/choice.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
@@ -44,6 +45,7 @@ struct AutoSaveJob {
     DomainId stDomain;
     uint32_t uiReason; // uiSaveType when the save began: others write that field while the save runs
     bool bForCommits;
+    uint32_t uiUserConfigId; // what the save has at least
 };
 
 struct LocalBackupJob {
@@ -144,11 +146,14 @@ void RetryLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, DMS_MSG **ppstRsp, uint32
 constexpr uint32_t RISK_SAVES_MOST = 121; // so that the chain ends when the saves of a virtual system always fail
 
 // Whether the virtual system runs, its users are warned that its startup file is out of date, and the board may write
-// that file. The warning ends when the virtual system has no startup file.
+// that file. It also writes one that somebody has saved under a name of its own, as long as that changes no configuration.
+// The warning ends when the virtual system has no startup file.
 bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
 {
-    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) ||
-        WhatToSave(uiVrID, false, pstLocal) != OwnSave::FILE)
+    const bool bMay =
+        IsStartupFileUpToDate(uiVrID, pstLocal) ||
+        (ChoiceOf(uiVrID, pstLocal) == Choice::NONE && CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal));
+    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) || !bMay)
         return false;
     szFile[0] = 0;
     if (CFG_GetCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal) == CFG_OK && *szFile)
@@ -200,7 +205,7 @@ void EndOfSave(void *pvPrivate, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
         TakeAsStartupFile(uiVrID, pstLocal);
     if (uiRet || job->bForCommits)
         return; // the startup file may not have changed, so the servers need no copy
-    pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
+    pstAutoSave->uiLastConfigId = job->uiUserConfigId;
     pstAutoSave->uiSentSave = uiSave;
     CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal);
 }
@@ -243,7 +248,10 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
     Block<AutoSaveJob> job(NewBlock<AutoSaveJob>(pstLocal));
     if (!job)
         return Fail(CFG_ERR_MALLOC_FAILED, "AutoSaveMtnTrans");
-    *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID}, pstAutoSave->uiSaveType, IsForCommits(*pstRec)};
+    *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID},
+            pstAutoSave->uiSaveType,
+            IsForCommits(*pstRec),
+            DEP_VsUserConfigIDGetByVsMode(pstAutoSave->uiLrID, pstAutoSave->uiVrID)};
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     uint32_t uiTransNo = CFG_AUTOSAVE_TRANS_NONE;
     if (uint32_t uiRet = StartInner(SaveRequest(CFG_SUB_TRANS_AUTOSAVE, "TAUTOSAVE", "TSAVECFGFILE"), nullptr, pstRec,

@@ -24,12 +24,17 @@
 namespace
 {
 
-// What has no startup file, and is to have one, is saved into the usual one.
-bool LacksStartupFile(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal)
+std::string NextStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[CFG_FILE_NAME_LEN] = "";
-    return enChoice == Choice::NONE && CFG_GetNextStartupFile(pstLocal->uiLrID, uiVrID, szNext, pstLocal) == CFG_OK &&
-           !*szNext;
+    return CFG_GetNextStartupFile(pstLocal->uiLrID, uiVrID, szNext, pstLocal) == CFG_OK ? szNext : "?";
+}
+
+// Any other name is somebody's own.
+bool HasUsualName(const std::string &file, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return file == (uiVrID ? CFG_USUAL_VS_STARTUP : CFG_USUAL_STARTUP) ||
+           file == CFG_DefStartupNameGet(uiVrID, pstLocal);
 }
 
 } // namespace
@@ -45,17 +50,33 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
         return OwnSave::FILE;
     if (DomainOfChoice(uiVrID, pstLocal))
         return enChoice == Choice::NONE ? OwnSave::FILE : OwnSave::NOTHING;
-    const bool bStore = enChoice == Choice::COMMITTED ||
-                        (bForCommits && !LacksStartupFile(uiVrID, enChoice, pstLocal) && !IsTextToCount(pstLocal));
-    return bStore ? OwnSave::STORE : OwnSave::FILE;
+    const std::string next = NextStartupFile(0, pstLocal);
+    if (IsTextToCount(pstLocal) || (enChoice == Choice::NONE && next.empty()))
+        return OwnSave::FILE;
+    const bool bOthers = enChoice == Choice::COMMITTED || (!next.empty() && !HasUsualName(next, 0, pstLocal));
+    return bForCommits || bOthers ? OwnSave::STORE : OwnSave::FILE;
+}
+
+std::string FileOfOwnSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uiVrID = DomainOfChoice(uiVrID, pstLocal);
+    const std::string next = NextStartupFile(uiVrID, pstLocal);
+    const bool bNext = !uiVrID || !SavesEachCommit(pstLocal->stPolicy) || IsTextToCount(pstLocal) ||
+                       HasUsualName(next, uiVrID, pstLocal);
+    return bNext && !next.empty() ? next : CFG_DefStartupNameGet(uiVrID, pstLocal);
 }
 
 bool IsOwnFile(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     const Choice enChoice = ChoiceOf(uiVrID, pstLocal);
     return (enChoice == Choice::NONE || !SavesEachCommit(pstLocal->stPolicy)) && enChoice != Choice::CHOSEN &&
-           (IsNextStartupPath(pstLocal->uiLrID, uiVrID, szPath, pstLocal) ||
-            LacksStartupFile(uiVrID, enChoice, pstLocal));
+           CMF_GetFileNameFromPath(szPath) == FileOfOwnSave(uiVrID, pstLocal);
+}
+
+bool IsStartupFileUpToDate(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return WhatToSave(uiVrID, false, pstLocal) == OwnSave::FILE &&
+           FileOfOwnSave(uiVrID, pstLocal) == NextStartupFile(uiVrID, pstLocal);
 }
 
 bool HasPointsToStore(CFG_LOCAL_DATA *pstLocal)
@@ -135,9 +156,9 @@ void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     constexpr InnerRequest REQUEST{
         CFG_SUB_TRANS_SET_STARTUP, CFG_SUB_SET_STARTUP_MS, CFG_ACTION_SET_STARTUP, 7, "SETSTARTUP", "ACTIONSETSTARTUP"};
     CFG_SET_STARTUP_REC stRec{.ucByOperation = CFG_STARTUP_BY_BOARD};
-    if (ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN ||
-        CFG_GetNextStartupFile(pstLocal->uiLrID, uiVrID, stRec.szFileName, pstLocal) || *stRec.szFileName ||
-        CopyText(stRec.szFileName, CFG_DefStartupNameGet(uiVrID, pstLocal)))
+    const std::string file = FileOfOwnSave(uiVrID, pstLocal);
+    if (ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN || file == NextStartupFile(uiVrID, pstLocal) ||
+        CopyText(stRec.szFileName, file.c_str()))
         return;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     Report(StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), uiVrID, &pstSub, pstLocal), "TakeAsStartupFile");

@@ -1,16 +1,20 @@
 // Saves that the board makes by itself for its next start. Callers only say that such a save is due. Whether the save
 // writes anything, and what, is decided here when the save begins.
 //
-// The board writes into the startup file only where no other one was chosen (file/startup/choice.h):
+// A file that somebody has saved or chosen under a name of its own stays as it is until he saves there again. So the board
+// writes into the startup file only where that has a usual name, and no other one was chosen (file/startup/choice.h):
 //
-//   what is due                                        NONE        CHOSEN      COMMITTED
-//   a scheduled save, one after an upgrade             the file    nothing     the store
-//   too many points, or a standby                      the store   nothing     the store
+//   what is due                                        NONE        NONE, another name    CHOSEN      COMMITTED
+//   a scheduled save, one after an upgrade             the file    the store             nothing     the store
+//   too many points, or a standby                      the store   the store             nothing     the store
 //
 // The store keeps what runs without the startup file (file/startup/running_store.h), also the commits of virtual systems
-// with files of their own. A domain without a startup file is saved into the usual file, which becomes its startup file.
-// On a product whose commits leave no points, the next start reads only the startup file, so the board always writes that.
+// with files of their own. Such a virtual system has no store: it is saved into the usual file, which becomes its startup
+// file, and so is a board without one. Where the next start reads only the startup file, the board always writes that: on
+// a product whose commits leave no points, and when a session has ordered a start by the text.
 #pragma once
+#include <string>
+
 #include "file/save/save.h"
 
 // The two requests for a save of the board's own. They name no file.
@@ -20,11 +24,18 @@ inline bool IsForCommits(const CFG_SAVE_REC &stRec)
 {
     return stRec.ucIsSaveRelDb;
 }
+// The names of startup files that are saved without a name, beside that of the product (CFG_DefStartupNameGet).
+inline constexpr char CFG_USUAL_STARTUP[] = "startup.dat";
+inline constexpr char CFG_USUAL_VS_STARTUP[] = "startup.cfg"; // a virtual system has no database of its own
+// The name of the file that a save of the board's own writes for the domain.
+std::string FileOfOwnSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 enum class OwnSave : uint8_t { NOTHING, STORE, FILE };
 // bForCommits: the save is due to commits, and need not write more than keeps them.
 OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal);
 // A save of the board's own asks again at its end: whether somebody has chosen another startup file since it began.
 bool IsOwnFile(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
+// Whether scheduled saves go into the startup file itself.
+bool IsStartupFileUpToDate(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // Whether there is anything that the store lacks.
 bool HasPointsToStore(CFG_LOCAL_DATA *pstLocal);
 // Whether a scheduled save would write anything new.
@@ -38,6 +49,6 @@ void KeepCommits(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // this saves the startup file.
 void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal);
 void SaveCommits(CFG_LOCAL_DATA *pstLocal); // after a commit that asks for it, as there are too many points
-// The board has saved a domain without a startup file under the usual name. This makes the saved file the startup file.
-// Otherwise the next start would not read the saved file.
+// The board has saved a domain under the usual name. This makes the saved file the startup file, if it is not. Otherwise
+// the next start would not read the saved file.
 void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

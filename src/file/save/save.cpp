@@ -70,8 +70,7 @@ bool IsOwnSave(const CFG_SAVE_REC &stRec)
 
 void CompleteOwnSave(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_GetNextStartupFile(stDomain.uiLrID, stDomain.uiVrID, stRec.szFileName, pstLocal) || !*stRec.szFileName)
-        CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal));
+    CopyText(stRec.szFileName, FileOfOwnSave(stDomain.uiVrID, pstLocal).c_str());
     stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
 }
 

@@ -11,8 +11,8 @@
 #include "file/operation/operation_file.h"
 #include "file/save/automatic_save.h"
 #include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/server/backup_server.h"
-#include "file/startup/choice.h"
 #include "frame/failure.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/auto_save_settings.h"
@@ -89,7 +89,7 @@ void EndRound(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiRet, CFG_LOCAL_DATA *pstL
     CFG_DEBUG("Finish to Trans File to All Backup Server, VrID = %u, Reslut: 0x%08x \r\n", pstAutoSave->uiVrID, uiRet);
 }
 
-// A startup file that somebody has chosen tells nothing of what runs. The servers get that from a file of its own.
+// A startup file that the board does not write tells nothing of what runs. The servers get that from a file of its own.
 std::string OwnFile(const CFG_AUTOSAVE_CB *pstAutoSave)
 {
     return "data/" + std::to_string(pstAutoSave->uiVrID) + "_servers.zip";
@@ -129,7 +129,7 @@ bool CFG_TransFile2BackupServerStart(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DAT
         !CFG_BackupServerValid(pstAutoSave->uiVrID, pstLocal))
         return false;
     PLT_RemoveFile(OwnFile(pstAutoSave).c_str()); // of a round that a power cut has ended
-    const bool bOwnFile = ChoiceOf(pstAutoSave->uiVrID, pstLocal) != Choice::NONE;
+    const bool bOwnFile = !IsStartupFileUpToDate(pstAutoSave->uiVrID, pstLocal);
     if (bOwnFile ? !SaveOwnFile(pstAutoSave, pstLocal) : !pstAutoSave->uiLastConfigId)
         return false;
     SSP_EventLog(pstLocal->ThisCid, LOG_ROUND, "%_VSID", pstAutoSave->uiVrID);

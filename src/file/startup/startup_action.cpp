@@ -14,6 +14,7 @@
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/automatic_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_bookkeeping.h"
 #include "file/save/save_detection.h"
 #include "file/save/save_prohibition.h"
@@ -260,8 +261,7 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     if (!CFG_ValidateFileName(szName, pstLocal) || !MayBeFileOfVs(stWho.uiVrID, szName, pstLocal))
         return Fail(CFG_ERR_FILENAME_INVALID, "StartupName");
     const bool bByBoard = stRec.ucByOperation == CFG_STARTUP_BY_BOARD;
-    char szNext[CFG_FILE_NAME_LEN] = "";
-    if (bByBoard && CFG_GetNextStartupFile(stWho.uiLrID, stWho.uiVrID, szNext, pstLocal) == CFG_OK && *szNext)
+    if (bByBoard && !IsOwnFile(stWho.uiVrID, szName, pstLocal))
         return CFG_OK; // somebody has chosen one since the board's save
     uint32_t uiCheckRet = CFG_OK;
     if (uint32_t uiRet =

@@ -5,6 +5,7 @@
 
 #include "backup/type/depository_type.h"
 #include "checkpoint/change_log.h"
+#include "file/save/own_save.h"
 #include "file/startup/choice.h"
 #include "file/startup/running_store.h"
 #include "file/startup/startup_table.h"
@@ -13,6 +14,8 @@
 #include "frame/state/change_report.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "ha/upgrade/upgrade.h"
+#include "platform/system/board.h"
 #include "restore/dcn.h"
 #include "vs/description.h"
 #include "vs/reach.h"
@@ -264,7 +267,8 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     const bool bWithDatabase = CFG_IsDatFile(szStartup, pstLocal) ||
                                (CFG_IsZipFile(szStartup, pstLocal) && CFG_IsDatStartupFileValid(szPath, pstLocal));
     uint32_t uiBase = 0, uiLast = 0;
-    if (HasOnlyManagementNetwork(pstLocal))
+    const bool bOfUpgrade = IsUpgrading(pstLocal) || RPM_IsOnIssuStat(); // which may have saved what runs there
+    if (HasOnlyManagementNetwork(pstLocal) || (bOfUpgrade && !IsStartupFileUpToDate(0, pstLocal)))
         stRec.uiConfigID = CFG_CONFIG_ID_UNKNOWN; // the file has something else than what runs
     else if (uiBuildrun)
         stRec.uiConfigID = 1;

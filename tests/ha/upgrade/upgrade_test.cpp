@@ -230,10 +230,10 @@ TEST_F(Upgrade, ItsConfirmationMakesTheNextStartupFileTheCurrentOneOnBothBoards)
         return std::string(name);
     };
     Fill();
-    ASSERT_NE(current(), "kept.dat");
+    ASSERT_NE(current(), "startup.dat");
     ASSERT_EQ(Announce(CFG_ISSU_WAIT_CONFIRM), 0u);
     ASSERT_EQ(Announce(CFG_ISSU_NONE), 0u);
-    EXPECT_EQ(current(), "kept.dat");
+    EXPECT_EQ(current(), "startup.dat");
     EXPECT_TRUE(Alike());
 }
 
@@ -247,7 +247,7 @@ TEST_F(Upgrade, NothingIsSavedByItselfWhileTheServicesLibraryKnowsOfOne)
         EXPECT_EQ(Commit(line), 0u);
         Pass(3 * MINUTE_MS);
         std::string text;
-        board::ReadTextFile("home/kept.dat", text);
+        board::ReadTextFile("home/startup.dat", text);
         return text.find(line) != text.npos;
     };
     ASSERT_EQ(Commit("autosave 0 delayed 1 delay 2 cpu 100"), 0u);

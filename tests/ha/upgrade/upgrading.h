@@ -17,10 +17,10 @@ protected:
     {
         BoardPair::SetUp();
         User user(*this);
-        ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
-        ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Ask(user.Session().Save("startup.dat"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("startup.dat"), MINUTE_MS).result, 0u);
         ASSERT_EQ(Commit("port port1 mtu 1800"), 0u);
-        ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Ask(user.Session().Save("startup.dat"), MINUTE_MS).result, 0u);
         ASSERT_EQ(user.End(), 0u);
         ASSERT_EQ(Commit("port port2 mtu 1900"), 0u);
     }
