@@ -2,6 +2,7 @@
 
 #include "file/configuration_file.h"
 #include "file/extra_info.h"
+#include "file/startup/running_store.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
@@ -24,10 +25,11 @@ constexpr uint32_t CONFIG_ID = 1, CHANGE_ID = 1;
 // The record of the startup file in the startup table.
 uint32_t RecordFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, uint32_t uiChangeId, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bPartly = uiVrID == 0 && HasOnlyManagementNetwork(pstLocal); // the file has more than what runs
+    // The file has more than what runs, or less.
+    const bool bOther = uiVrID == 0 && (HasOnlyManagementNetwork(pstLocal) || HasStore(pstLocal));
     CFG_CFGFILE_REC stRec{.uiLsID = uiLrID,
                           .uiVsID = uiVrID,
-                          .uiConfigID = bPartly ? CFG_CONFIG_ID_UNKNOWN : CONFIG_ID,
+                          .uiConfigID = bOther ? CFG_CONFIG_ID_UNKNOWN : CONFIG_ID,
                           .uiUsrCfgChgId = uiChangeId};
     if (uint32_t uiRet = CopyText(stRec.aucFileName, szName))
         return uiRet;

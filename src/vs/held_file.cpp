@@ -4,6 +4,7 @@
 #include <string>
 
 #include "file/configuration_file.h"
+#include "file/save/own_save.h"
 #include "file/startup/choice.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
@@ -71,13 +72,15 @@ bool IsToReplay(uint32_t uiVrID)
 }
 
 // The records of saved files have numbers from before the upgrade. Only the startup file that is the running
-// configuration can get a new one.
+// configuration can get a new one. The other board's numbers may be the same by chance, so for the board itself that is
+// one into which the upgrade has saved.
 void RenumberRecords(uint32_t uiVrID, uint32_t uiConfigId, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = pstLocal->uiLrID;
     char szNext[CFG_FILE_NAME_LEN] = "";
     CFG_CFGFILE_REC stRec{};
-    const bool bRuns = CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal) &&
+    const bool bRuns = (uiVrID || IsStartupFileUpToDate(0, pstLocal)) &&
+                       CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal) &&
                        CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK &&
                        CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szNext, &stRec) == CFG_OK;
     CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
