@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <chrono>
 #include <cstring>
 #include <map>
 #include <optional>
@@ -223,7 +224,9 @@ void EndRivalry()
 
 void Serve()
 {
-    agent.activeSince = PLT_WallMs();
+    // Both boards run on this machine, whose date somebody may set meanwhile.
+    const auto uptime = std::chrono::steady_clock::now().time_since_epoch();
+    agent.activeSince = std::chrono::duration_cast<std::chrono::milliseconds>(uptime).count() + 1;
     TellState();
     EndRivalry();
 }
