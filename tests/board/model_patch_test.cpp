@@ -321,10 +321,12 @@ TEST_F(PatchedPair, OneWithoutAChangeOfTheConfigurationReachesTheStandbyByHealin
     EXPECT_TRUE(ModelIs("master.p1"));
 }
 
+// A standby takes another model of the active board as it joins. Relations alone don't tell the two apart.
 TEST_F(PatchedPair, BoardsThatWereGivenDifferentModelsRaiseTheAlarm)
 {
     Fill();
     KillStandby();
+    Install("p1", {{"rel port portaddr.1 refuse", ""}});
     const std::string master = other.Folder() + Real("data/master").substr(folder.size());
     fs::copy_file(master + ".p1", master, fs::copy_options::overwrite_existing);
     Fill();

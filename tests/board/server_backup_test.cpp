@@ -198,8 +198,7 @@ TEST_F(ServerBackupsOfSystems, HoldThatSystemAndGoToItsServers)
                                     std::string("vlan 3 7"), std::string("autosave 3 cyclic 1 cpu 100")})
         EXPECT_EQ(red.Edit(line), 0u) << line;
     ASSERT_EQ(red.Commit(), 0u);
-    EXPECT_TRUE(After(31, LOG_TRANSFER_FAILED, 1)) << "its first save has yet to become its startup file";
-    EXPECT_TRUE(After(30, LOG_TRANSFER_OVER, 1));
+    EXPECT_TRUE(After(31, LOG_TRANSFER_OVER, 1));
     EXPECT_THAT(Take(second.Folder()), testing::AllOf(HasSubstr("vlan 3 7"), testing::Not(HasSubstr("mtu 9100"))));
     EXPECT_EQ(Take(first.Folder()), "");
 }

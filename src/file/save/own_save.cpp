@@ -51,9 +51,9 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
     if (DomainOfChoice(uiVrID, pstLocal))
         return enChoice == Choice::NONE ? OwnSave::FILE : OwnSave::NOTHING;
     const std::string next = NextStartupFile(0, pstLocal);
-    if (IsTextToCount(pstLocal) || (enChoice == Choice::NONE && next.empty()))
+    if (IsTextToCount(pstLocal) || next.empty()) // whoever has deleted it, and commits again, is to have one
         return OwnSave::FILE;
-    const bool bOthers = enChoice == Choice::COMMITTED || (!next.empty() && !HasUsualName(next, 0, pstLocal));
+    const bool bOthers = enChoice == Choice::COMMITTED || !HasUsualName(next, 0, pstLocal);
     return bForCommits || bOthers ? OwnSave::STORE : OwnSave::FILE;
 }
 
@@ -69,8 +69,9 @@ std::string FileOfOwnSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 bool IsOwnFile(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     const Choice enChoice = ChoiceOf(uiVrID, pstLocal);
-    return (enChoice == Choice::NONE || !SavesEachCommit(pstLocal->stPolicy)) && enChoice != Choice::CHOSEN &&
-           CMF_GetFileNameFromPath(szPath) == FileOfOwnSave(uiVrID, pstLocal);
+    const bool bMay = enChoice == Choice::NONE || !SavesEachCommit(pstLocal->stPolicy) ||
+                      NextStartupFile(DomainOfChoice(uiVrID, pstLocal), pstLocal).empty();
+    return bMay && enChoice != Choice::CHOSEN && CMF_GetFileNameFromPath(szPath) == FileOfOwnSave(uiVrID, pstLocal);
 }
 
 bool IsStartupFileUpToDate(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
