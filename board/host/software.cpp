@@ -185,8 +185,10 @@ bool HasSoftwareOf(const std::string &other)
 uint32_t FollowSoftware(const std::string &other)
 {
     if (VersionIn(other) != VersionIn(FolderOf(NEXT))) {
-        if (VersionAtRestart() != OWN)
+        if (VersionAtRestart() != OWN) {
             ForgetVersions();
+            PLT_SysSet("rpm", "issu", "0"); // without them it has a store of its own, as who joins an upgrade has
+        }
         if (uint32_t result = CopySoftware(other, FolderOf(NEXT)))
             return Fail(result, "FollowSoftware");
     }

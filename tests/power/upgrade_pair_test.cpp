@@ -143,4 +143,22 @@ TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)
     }
 }
 
+// Nobody can commit meanwhile: whichever version it starts with, and whatever it has got until then, nothing is missing.
+TEST_F(NewVersion, LeavesEverythingToABoardThatHasDiedWithItAndComesBack)
+{
+    Fill();
+    SwitchOver();
+    const std::string all = Running();
+    other.Type(UpgradeTo(NextProduct()));
+    ASSERT_TRUE(Run([&] { return Local() && IsNew() && HasStandby(); }, 10 * MINUTE_MS));
+    SwitchOff();
+    const std::vector<std::string> disks = DisksOfDifferentStarts(folder, [&] { StartFilled(); });
+    other.Stop(SIGKILL);
+    for (const std::string &disk : disks) {
+        SCOPED_TRACE(disk);
+        StartOnDisk(disk);
+        EXPECT_EQ(Running(), all);
+    }
+}
+
 } // namespace
