@@ -26,6 +26,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/depository/configuration_file.h"
+#include "platform/helpers/chosen_start.h"
 #include "platform/model/command_words.h"
 #include "platform/model/translation.h"
 #include "platform/system/place.h"
@@ -809,6 +810,11 @@ Task<uint32_t> Console::Upgrade(std::string words)
         order == UpgradeOrder::START && reply.result == CFG_ERR_INVLID_MIM_VER && chosen.ends_with(".db")) {
         Print("the next start is to give %s, which another version cannot read: choose another file, or commit first\n",
               chosen.c_str());
+        co_return reply.result;
+    }
+    if (order == UpgradeOrder::START && reply.result == CFG_ERR_OP_TYPE_INVALID && PLT_DmDoPointsWait()) {
+        Write("the next start would not give what runs: start again if what it could not read can be mended, or "
+              "commit or save first\n");
         co_return reply.result;
     }
     if (order != UpgradeOrder::ABORT && isAlone && VersionAtRestart() == NEXT) {

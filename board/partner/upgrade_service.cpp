@@ -17,6 +17,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/watch.h"
 #include "platform/depository/integrity_key.h"
+#include "platform/helpers/chosen_start.h"
 #include "platform/messaging/hand_over.h"
 #include "query/action.h"
 
@@ -280,6 +281,8 @@ private:
         uint32_t result = co_await LockOutCommits(session);
         if (!result && IsOnTrial())
             result = CFG_ERR_IS_TESTRUN;
+        if (!result && PLT_DmDoPointsWait()) // an upgrade takes what runs along, and gives up what waits
+            result = CFG_ERR_OP_TYPE_INVALID;
         if (!result && !PathsIn(request).empty() && IsOtherDatabaseChosen())
             result = CFG_ERR_INVLID_MIM_VER;
         if (!result)

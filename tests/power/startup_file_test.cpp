@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 
+#include "board/partner/upgrade_service.h"
 #include "cut.h"
 #include "file/startup/startup_mode.h"
 #include "frame/failure.h"
@@ -12,6 +13,7 @@
 #include "restore/database/adaptation_file.h"
 #include "restore/source/chain.h"
 #include "saved_board.h"
+#include "tests/fixture/model.h"
 #include "tests/fixture/server.h"
 
 using testing::AllOf;
@@ -322,7 +324,7 @@ TEST_P(EachKind, WhatAStartCannotReadWaitsUntilSomethingElseIsInItsPlace)
 {
     Settle(mine);
     const std::string unread(300, '#');
-    for (const std::string meanwhile : {"nothing", "a save that fails", "a commit"}) {
+    for (const std::string meanwhile : {"nothing", "a save that fails", "an upgrade", "a commit"}) {
         SCOPED_TRACE(meanwhile);
         Commit("port before" + std::to_string(meanwhile.size()));
         std::string due = Running();
@@ -342,6 +344,9 @@ TEST_P(EachKind, WhatAStartCannotReadWaitsUntilSomethingElseIsInItsPlace)
             PLT_SetDiskFree(16);
             EXPECT_NE(Save(mine), 0u);
             PLT_SetDiskFree(UINT32_MAX);
+        } else if (meanwhile == "an upgrade") {
+            EXPECT_EQ(Ask(board::OrderUpgrade(Agent(), board::UpgradeOrder::START, NextProduct()), ENOUGH_MS).result,
+                      CFG_ERR_OP_TYPE_INVALID);
         } else if (meanwhile == "a commit") {
             Commit("port instead");
             due = Running();
