@@ -79,7 +79,7 @@ void RenumberRecords(uint32_t uiVrID, uint32_t uiConfigId, CFG_LOCAL_DATA *pstLo
     const uint32_t uiLrID = pstLocal->uiLrID;
     char szNext[CFG_FILE_NAME_LEN] = "";
     CFG_CFGFILE_REC stRec{};
-    const bool bRuns = (uiVrID || IsStartupFileUpToDate(0, pstLocal)) &&
+    const bool bRuns = (uiVrID || KeepsStartupFileUpToDate(0, pstLocal)) &&
                        CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal) &&
                        CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK &&
                        CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szNext, &stRec) == CFG_OK;
@@ -142,12 +142,6 @@ void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLoca
 void ForgetHeldFile(uint32_t uiVrID)
 {
     WriteHeldFileNote(uiVrID, {});
-}
-
-void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal)
-{
-    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
-        ForgetHeldFile(uiVrID);
 }
 
 void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal)

@@ -36,8 +36,9 @@ void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // befor
 // Or what runs was saved in the startup file. bRuns: the file has what ran, whatever was committed since.
 void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLocal);
 void ForgetHeldFile(uint32_t uiVrID);
-void ForgetHeldFiles(CFG_LOCAL_DATA *pstLocal);
-void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal); // before the start of the virtual systems
+// The board starts from another configuration, and its virtual systems are to follow. A start that could not load what ran
+// leaves the notes as they are: the next one gives that, or what runs now.
+void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal);
 // An upgrade numbers the configurations anew: uiFlowId is now the flow identifier of the running one.
 void RenumberSavedFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 

@@ -501,6 +501,32 @@ TEST_F(VirtualSystems, AnOlderFileOfTheBoardGivesEachItsOwnStartupFile)
 }
 
 // What red's users can read holds nothing of the board.
+// It has older configurations of them, under check sums of older files.
+TEST_F(VirtualSystems, WhatRunsBehindAStartThatHasLostTheStoreIsKept)
+{
+    SaveAll("startup.dat");
+    for (const bool isSaved : {false, true}) {
+        SCOPED_TRACE(isSaved);
+        const std::string number = std::to_string(10 + isSaved);
+        ASSERT_EQ(Configure(RED, {"vlan 3 " + number}), 0u);
+        ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+        ASSERT_EQ(Configure(RED, {"vlan 3 3" + number}), 0u);
+        ASSERT_EQ(Choose("startup.dat"), 0u);
+        ASSERT_EQ(Configure(0, {"port new" + number}), 0u); // which writes the store
+        SwitchOff();
+        std::ofstream(Real("data/box/running.dat")) << "damaged";
+        Start();
+        ASSERT_TRUE(ComesToRun(RED));
+        ASSERT_THAT(Running(RED), Not(HasSubstr("vlan 3 " + number)));
+        ASSERT_TRUE(!isSaved || SaveForNextStart(0, "startup.dat") == 0u);
+        ASSERT_EQ(Configure(RED, {"vlan 3 2" + number}), 0u);
+        const std::string before = Running();
+        Restart();
+        ASSERT_TRUE(ComesToRun(RED));
+        EXPECT_EQ(Running(), before);
+    }
+}
+
 TEST_F(VirtualSystems, TheApplicationsDatabasesGoIntoTheBoardsFile)
 {
     const auto size = [](const char *file) { return std::filesystem::file_size(Real(file)); };

@@ -151,7 +151,7 @@ constexpr uint32_t RISK_SAVES_MOST = 121; // so that the chain ends when the sav
 bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     const bool bMay =
-        IsStartupFileUpToDate(uiVrID, pstLocal) ||
+        KeepsStartupFileUpToDate(uiVrID, pstLocal) ||
         (ChoiceOf(uiVrID, pstLocal) == Choice::NONE && CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal));
     if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) || !bMay)
         return false;

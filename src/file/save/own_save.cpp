@@ -24,6 +24,7 @@
 namespace
 {
 
+// "?": it cannot be read, and counts as somebody's own.
 std::string NextStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[CFG_FILE_NAME_LEN] = "";
@@ -74,7 +75,7 @@ bool IsOwnFile(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
     return bMay && enChoice != Choice::CHOSEN && CMF_GetFileNameFromPath(szPath) == FileOfOwnSave(uiVrID, pstLocal);
 }
 
-bool IsStartupFileUpToDate(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+bool KeepsStartupFileUpToDate(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     return WhatToSave(uiVrID, false, pstLocal) == OwnSave::FILE &&
            FileOfOwnSave(uiVrID, pstLocal) == NextStartupFile(uiVrID, pstLocal);

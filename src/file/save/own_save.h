@@ -1,5 +1,5 @@
 // Saves that the board makes by itself for its next start. Callers only say that such a save is due. Whether the save
-// writes anything, and what, is decided here when the save begins.
+// writes anything, and what, is decided here when the save begins. Nothing, while something waits for the next start.
 //
 // A file that somebody has saved or chosen under a name of its own stays as it is until he saves there again. So the board
 // writes into the startup file only where that has a usual name, and no other one was chosen (file/startup/choice.h):
@@ -9,9 +9,9 @@
 //   too many points, or a standby                      the store   the store             nothing     the store
 //
 // The store keeps what runs without the startup file (file/startup/running_store.h), also the commits of virtual systems
-// with files of their own. Such a virtual system has no store: it is saved into the usual file, which becomes its startup
-// file, and so is a board without one. Where the next start reads only the startup file, the board always writes that: on
-// a product whose commits leave no points, and when a session has ordered a start by the text.
+// with files of their own. These have no other store: unless a file was chosen, they are saved into the usual file, which
+// becomes their startup file, and so is a board without one. On a product whose commits leave no points, and when a session
+// has ordered a start by the text, the next start reads no store: the board writes into the startup file instead.
 #pragma once
 #include <string>
 
@@ -34,8 +34,8 @@ enum class OwnSave : uint8_t { NOTHING, STORE, FILE };
 OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal);
 // A save of the board's own asks again at its end: whether somebody has chosen another startup file since it began.
 bool IsOwnFile(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
-// Whether scheduled saves go into the startup file itself.
-bool IsStartupFileUpToDate(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// Whether the board writes what runs into the startup file itself.
+bool KeepsStartupFileUpToDate(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // Whether there is anything that the store lacks.
 bool HasPointsToStore(CFG_LOCAL_DATA *pstLocal);
 // Whether a scheduled save would write anything new.

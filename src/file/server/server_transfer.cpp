@@ -129,7 +129,7 @@ bool CFG_TransFile2BackupServerStart(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DAT
         !CFG_BackupServerValid(pstAutoSave->uiVrID, pstLocal))
         return false;
     PLT_RemoveFile(OwnFile(pstAutoSave).c_str()); // of a round that a power cut has ended
-    const bool bOwnFile = !IsStartupFileUpToDate(pstAutoSave->uiVrID, pstLocal);
+    const bool bOwnFile = !KeepsStartupFileUpToDate(pstAutoSave->uiVrID, pstLocal);
     if (bOwnFile ? !SaveOwnFile(pstAutoSave, pstLocal) : !pstAutoSave->uiLastConfigId)
         return false;
     SSP_EventLog(pstLocal->ThisCid, LOG_ROUND, "%_VSID", pstAutoSave->uiVrID);

@@ -14,7 +14,6 @@
 #include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
 #include "restore/dcn.h"
-#include "restore/source/chain.h"
 #include "vs/held_file.h"
 
 namespace
@@ -103,26 +102,10 @@ bool IsOtherStartChosen(CFG_LOCAL_DATA *pstLocal)
     return SavesEachCommit(pstLocal->stPolicy) && !DoesNextStartContinue(pstLocal) && IsNextStartupFileSet(pstLocal);
 }
 
-namespace
-{
-
-uint32_t MoveBase(uint32_t uiBaseId, const char *szReason, CFG_LOCAL_DATA *pstLocal)
-{
-    // Behind an upgrade or a replacement the start was good, and the notes are about what runs.
-    const CFG_RECOVER_INFO *pstStart = CFG_GetVsRecoverInfo(pstLocal->uiLrID, 0, pstLocal);
-    const bool bWaitsSinceStart = PLT_DmDoPointsWait() && pstStart && pstStart->ucResult != CFG_RECOVER_OK;
-    const uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, szReason, pstLocal);
-    if (!uiRet && bWaitsSinceStart)
-        ForgetHeldFiles(pstLocal); // nobody goes on with what ran before
-    return uiRet;
-}
-
-} // namespace
-
 uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, uint32_t uiReset,
                                      CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = MoveBase(uiBaseId, szReason, pstLocal);
+    uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, szReason, pstLocal);
     if (uiRet)
         return Fail(uiRet, "UpdateBaseID");
     if (uiBaseId) {
@@ -191,10 +174,10 @@ uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal
     if (uiBase && uiBase != uiOwn && !bSaved) // the active board has a store
         return WriteStore(pstLocal);
     if (bSaved)
-        DropStore(pstLocal); // before the points that it needs
+        DropStore(); // before the points that it needs
     const uint32_t uiRet = CMF_DBDiff_RealBackupRestore(uiLen, pvData, pstLocal);
     if (!uiBase)
-        DropStore(pstLocal);
+        DropStore();
     return uiRet;
 }
 
@@ -219,8 +202,8 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
     if (!ReadBaseOfSave(*pstSave, uiBase, pstLocal))
         return;
     if (PLT_DmArePointsVoid()) // so is a store, until now
-        DropStore(pstLocal);
-    Report(MoveBase(uiBase, "save effect", pstLocal), "UpdateBaseID");
+        DropStore();
+    Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "save effect", pstLocal), "UpdateBaseID");
 }
 
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
@@ -228,7 +211,7 @@ void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLo
     uint32_t uiBase = 0;
     if (!ReadBaseOfSave(stSave, uiBase, pstLocal))
         return;
-    DropStore(pstLocal); // before the points that it needs
+    DropStore(); // before the points that it needs
     Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");
 }
 
@@ -241,7 +224,7 @@ namespace
 void LeaveWhatRuns(const char *szReason, uint32_t uiReset, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_UpdateBaseConfigPointID(0, szReason, uiReset, pstLocal) == CFG_OK)
-        DropStore(pstLocal);
+        DropStore();
 }
 
 // The startup file has just been saved with what runs.
@@ -250,7 +233,7 @@ void BuildOnStartupFile(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiFlowId = 0, uiCode = 0;
     if (CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiFlowId, &uiCode, pstLocal))
         return;
-    DropStore(pstLocal); // before the points that it needs
+    DropStore(); // before the points that it needs
     CFG_UpdateBaseConfigPointID(uiFlowId, "change next startup config", 0, pstLocal);
 }
 
@@ -302,7 +285,7 @@ void LeaveWhatRan(CFG_LOCAL_DATA *pstLocal)
     if (!PLT_DmArePointsVoid())
         return;
     ReplayHeldFiles(pstLocal);
-    DropStore(pstLocal);
+    DropStore();
 }
 
 void UpdatePointBaseOnStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)

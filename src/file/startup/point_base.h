@@ -6,14 +6,14 @@
 //   choice   what somebody wants of the startup file (choice.h)
 //
 //   event                                                      base                store   choice
-//   commit, also in a virtual system; confirmed trial;
-//     order to keep what runs; another running database        stays *             stays   CHOSEN -> COMMITTED
-//   upgrade                                                    the store's         anew    stays
+//   commit, also in a virtual system; confirmed trial          stays *             stays   CHOSEN -> COMMITTED
+//   order to keep what runs; another running database          the store's         anew    CHOSEN -> COMMITTED
+//   end of an upgrade, unless a file is CHOSEN                 the store's         anew    stays
 //   save into the startup file, or choice of the one that
 //     was saved last                                           the file's          goes    NONE
 //   choice of another file with the running configuration      the store's         anew    NONE
 //   choice of another configuration, or of no file             0                   goes    CHOSEN
-//   deletion of the configuration data                         0                   goes    DELETED
+//   deletion of the configuration data                         0                   goes    DELETED; NONE if a file stays
 //   start that takes the startup file                          the file's, or 0    goes    NONE
 //                                                              for a text
 //   start that goes on with what ran; start that cannot load

@@ -51,7 +51,7 @@ uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
         return uiRet;
     if (CMF_FSize(ALONE) == 0) {
         uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, 0, "no store", pstLocal);
-        DropStore(pstLocal);
+        DropStore();
         if (!uiRet)
             uiRet = CMF_DBDiff_DeleteAll(0, "no store", pstLocal);
         if (!uiRet)
@@ -159,7 +159,7 @@ bool HasStore(CFG_LOCAL_DATA *pstLocal)
     return FindStore(szPath, pstLocal);
 }
 
-void DropStore(CFG_LOCAL_DATA *)
+void DropStore()
 {
     Report(PLT_RemoveFile(STORE, PLT_FILE_GONE_FOR_GOOD), "DropStore");
 }
