@@ -139,7 +139,7 @@ struct CFG_LOCAL_DATA {
     DLL_LIST stSessionHoldList; // CFG_SESSION_HOLD
 
     // Written by frame/peer.
-    DLL_LIST stOpenRequestList; // ha/open_request.h
+    DLL_LIST stOpenRequestList; // written by ha/open_request
     CFG_ECMSLT_CB stEcmSlt;     // chooses the ECM for each request
     void *pvCoInst;             // component-to-component connections
     VEC_VECTOR *pstCocketVec;   // CFG_COCKET_NODE
