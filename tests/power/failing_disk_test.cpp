@@ -1,6 +1,8 @@
 // One call on the road of a request or of a start fails, or all from it on: no answer is false, what was answered
 // outlasts the next start, and nobody waits for ever. A few calls, spread over each road; DISK_FAULTS sets how many.
 #include <filesystem>
+#include <fstream>
+#include <map>
 #include <optional>
 #include <ostream>
 
@@ -12,8 +14,10 @@
 #include "ports.h"
 #include "saved_board.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/server.h"
 
 using testing::HasSubstr;
+using testing::Not;
 
 namespace
 {
@@ -97,6 +101,47 @@ TEST_F(FaultyDisk, CostsAStartNothing)
         failing.reset();
         EXPECT_EQ(Running(), whole);
         GoesOn();
+        SwitchOff();
+    }
+}
+
+// A start could not read the databases, and has taken that of the startup file. Who chooses that file gives up what waits
+// for the next start, but not before the choice counts.
+TEST_F(FaultyDisk, ARefusedChoiceGivesUpNothingThatWaits)
+{
+    Start();
+    EXPECT_EQ(Choose("old.cfg"), 0u);
+    Restart();
+    EXPECT_EQ(Choose("main.dat"), 0u);
+    Commit("port waits");
+    const std::string whole = Running(), unread(300, '#');
+    ShutDown();
+    std::map<std::string, std::string> files;
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
+        if (const std::string name = entry.path().filename(); name == "config.dat" || name == "running.dat")
+            files[entry.path()] = ContentOf(entry.path());
+    for (const auto &[file, content] : files)
+        std::ofstream(file) << unread;
+    CopyDisk(folder, folder + ".whole");
+    std::vector<DiskPlan> plans(1);
+    for (size_t i = 0; i < plans.size() && !HasFatalFailure(); ++i) {
+        PutWholeDisk();
+        Start();
+        EXPECT_THAT(Running(), Not(HasSubstr("port waits")));
+        std::optional<FailingDisk> failing(std::in_place, folder, plans[i]);
+        const uint32_t result = Choose("main.dat");
+        for (unsigned number = 1; i == 0 && number <= failing->Count(DiskFault::FULL); number += 4)
+            plans.push_back({DiskFault::FULL, true, number});
+        SCOPED_TRACE(failing->Failed());
+        failing.reset();
+        SwitchOff();
+        for (const auto &[file, content] : files)
+            if (ContentOf(file) == unread)
+                std::ofstream(file) << content;
+        Start();
+        if (result) {
+            EXPECT_EQ(Running(), whole);
+        }
         SwitchOff();
     }
 }

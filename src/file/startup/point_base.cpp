@@ -247,7 +247,9 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     const bool bBuilds = bPoints && WasSavedLast(szName, pstLocal);
     bool bRuns = bSaved || bBuilds || HasWhatRuns(uiLrID, uiVrID, szName, pstLocal);
     // Whoever chooses what runs gives up no commit, also of a virtual system. So that goes on while the name changes.
-    if (bPoints && bRuns && !bBuilds && WriteStore(pstLocal))
+    // Where something else waits for the next start, a store would give that up before the choice counts.
+    const bool bWaits = !bSaved && PLT_DmDoPointsWait();
+    if (bPoints && bRuns && !bBuilds && (bWaits || WriteStore(pstLocal)))
         bRuns = false;
     const bool bOther = bPoints && !bRuns;
     if (uint32_t uiRet = bOther ? PLT_DmExpectStartup(szName) : CFG_OK)
