@@ -23,7 +23,8 @@
 //
 // A start gives nothing up. What it could not load waits, whole and where it lies, also in virtual systems
 // (vs/held_file.h), and the next start tries again. Until somebody has put something else in its place, the base
-// counts as 0, commits leave no points, and the board saves nothing by itself.
+// counts as 0, commits leave no points, the board saves nothing by itself, and takes no upgrade. A choice of what runs
+// counts as one of another configuration: it writes no store.
 //
 // What is new takes its place before the old goes: files first, then the base, then old points. So they fit together
 // whenever the power fails, and without room all stays as it was. A standby that is filled keeps its own next start
