@@ -168,6 +168,10 @@ TEST_F(Console, SaysWhatAFileOfAnotherVersionWouldLose)
     for (const auto &[line, words] : LINES)
         EXPECT_THAT(shown, HasSubstr(words));
     EXPECT_THAT(shown, HasSubstr(std::string("no place for all of it: ") + LINES[0].second));
+
+    EXPECT_THAT(RunProgram(folder, "port later\ncommit"), HasSubstr("not restored in full"));
+    EXPECT_THAT(RunProgram(folder, "display"),
+                testing::AllOf(HasSubstr("port later"), Not(HasSubstr("not restored in full"))));
 }
 
 TEST_F(Console, AScriptEndsWhereALineIsRefused)

@@ -5,6 +5,7 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/health_record.h"
 #include "debug/system_box.h"
+#include "file/startup/choice.h"
 #include "frame/failure.h"
 #include "frame/folder.h"
 #include "frame/list.h"
@@ -244,7 +245,9 @@ uint32_t CFG_JudgeAndReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrI
         return CFG_OK;
     }
     CFG_ReportAlarmForDefText(uiLrID, uiVrID, pstVrCb, &pstVrCb->stRecover, pstLocal);
-    if (IsFromDatabase(uiLrID, uiVrID, pstLocal) && HasRefusedLines(uiLrID, pstLocal))
+    // Behind a commit, or a rollback, it is what ran that counts, and that is here in full.
+    if (IsFromDatabase(uiLrID, uiVrID, pstLocal) && HasRefusedLines(uiLrID, pstLocal) &&
+        ChoiceOf(uiVrID, pstLocal) != Choice::COMMITTED)
         RaiseAlarm(uiLrID, uiVrID, pstVrCb->uiRestoreType, CFG_RECOVER_WARNING, pstLocal);
     if (FellBackToText(*pstVrCb, pstLocal)) {
         LogStep(CFG_OK, "Pdt restore policy not cfg, policy=%u", pstLocal->stHead.uiPdtRestorePolicy);
