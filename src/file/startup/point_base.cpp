@@ -168,10 +168,13 @@ uint32_t RestorePointBase(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal
     }
     if (uiBase) // behind a choice that is only the case when somebody has committed
         NoteCommitBehindChoice(0, pstLocal);
-    Identity stStartup;
+    Identity stStartup, stNow;
+    const bool bRunsBase = CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stNow.uiFlowId, &stNow.uiCode, pstLocal) == CFG_OK &&
+                           stNow.uiFlowId == uiBase;
     const bool bSaved = uiBase && ChoiceOf(0, pstLocal) == Choice::NONE && ReadStartupIdentity(stStartup, pstLocal) &&
-                        stStartup.uiFlowId == uiBase;
-    if (uiBase && uiBase != uiOwn && !bSaved) // the active board has a store
+                        stStartup.uiFlowId == uiBase &&
+                        (!bRunsBase || stStartup == stNow); // an older file may have that number, too
+    if (uiBase && uiBase != uiOwn && !bSaved)               // the active board has a store
         return WriteStore(pstLocal);
     if (bSaved)
         DropStore(); // before the points that it needs
