@@ -123,7 +123,7 @@ private:
     uint32_t ForgetOwner();
 
     bool m_open = false, m_broken = false;
-    bool m_waits = false; // what is on the disk is for the next start
+    bool m_waits = false;       // what is on the disk is for the next start
     uint32_t m_lastWaiting = 0; // the newest point there
     bool m_hasBase = false, m_hasExtra = false;
     bool m_mayHaveLost = false;
