@@ -316,8 +316,11 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
     CFG_CKP_INFO *const pstNew = ckp.release();
     CFG_ONE_PHASE_INFO *pstAhead = CFG_GetOnePhaseConfigInfo(pstUpdate->uiLrID, pstUpdate->uiVrID, pstLocal);
     const uint32_t uiAhead = pstAhead ? std::exchange(pstAhead->uiOnePhase, 0) : 0;
-    if (uiAhead > CFG_COMMIT_NOT_KEPT && (uiOnePhase || pstReq->uiKind == CFG_CKP_KIND_RESTORE)) // they share this one
+    if (uiAhead > CFG_COMMIT_NOT_KEPT &&
+        (uiOnePhase || pstReq->uiKind == CFG_CKP_KIND_RESTORE)) { // they share this one
+        pstNew->stRec.uiMoreCommits = uiAhead - CFG_COMMIT_NOT_KEPT;
         snprintf(pstNew->stRec.Descrip, sizeof(pstNew->stRec.Descrip), "%u commits", uiAhead - 1);
+    }
     if (uint32_t uiRet = SaveLists(*pstCkpCb, *pstUpdate, pstLocal)) { // the next start would not know it
         if (pstAhead)
             pstAhead->uiOnePhase = uiAhead;

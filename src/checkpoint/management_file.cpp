@@ -220,7 +220,7 @@ void EmptyLists(CFG_VS_CKP_CB &stCkpCb, CFG_LOCAL_DATA *pstLocal)
 void ReverseCkpRec(CFG_CKP_REC &stRec)
 {
     constexpr size_t LIST_AT = 3 * sizeof(uint32_t); // behind the base
-    static_assert(offsetof(CFG_CKP_REC, Client) == LIST_AT + 287 && offsetof(CFG_CKP_REC, uiReserved) == LIST_AT + 359);
+    static_assert(offsetof(CFG_CKP_REC, Client) == LIST_AT + 287 && offsetof(CFG_CKP_REC, uiMoreCommits) == LIST_AT + 359);
     CFG_BO_DATA_ReverseCkpInfoBase(&stRec);
     CFG_BO_DATA_ReverseCheckPointListForMngCkpFile(reinterpret_cast<uint8_t *>(&stRec) + LIST_AT);
 }
@@ -390,7 +390,7 @@ uint32_t CFG_CkpInfoOld2Current(const CFG_CKP_REC_OLD *pstOld, CFG_CKP_INFO *pst
     stRec.uiSize = pstOld->uiSize;
     stRec.Client = pstOld->Client;
     stRec.stTime = pstOld->stTime;
-    stRec.uiReserved = pstOld->uiReserved;
+    stRec.uiMoreCommits = pstOld->uiReserved;
     // Old texts may fill their field; every one fits into the new field and ends there.
     auto copy = [](auto &szNew, const auto &szOld) {
         strncpy_s(szNew, sizeof(szNew), szOld, std::min(sizeof(szNew), sizeof(szOld)) - 1);

@@ -28,7 +28,7 @@ struct CFG_CKP_REC {
     uint32_t Client;
     CFG_REC_TIME stTime;
     char Descrip[CFG_CKP_DESC_LEN];
-    uint32_t uiReserved;
+    uint32_t uiMoreCommits;            // that have found no room for checkpoints of their own, and share this one
     char UserLabel[CFG_CKP_LABEL_LEN]; // empty: none
 };
 #pragma pack(pop)

@@ -348,10 +348,11 @@ TEST_F(CheckpointScenario, WhatHasNoCheckpointIsNotLostByTheNextWork)
     EXPECT_EQ(Normal().size(), count + 1) << "nothing is left to be kept";
 }
 
-// Between two such commits there is no way back, and the next start still knows of both.
+// Between two such commits there is no way back, and the next start still knows of both, also when it has room for a
+// checkpoint.
 TEST_F(CheckpointScenario, CommitsWithoutCheckpointAreCounted)
 {
-    for (const bool restarts : {false, true}) {
+    for (const int restarts : {0, 1, 2}) {
         SCOPED_TRACE(restarts);
         Commit();
         const std::string before = Running();
@@ -359,8 +360,9 @@ TEST_F(CheckpointScenario, CommitsWithoutCheckpointAreCounted)
         Commit();
         Commit();
         const std::string after = Running();
-        if (restarts) {
+        for (int start = 0; start < restarts; ++start) {
             user.reset();
+            PLT_SetDiskFree(start ? UINT32_MAX : 0);
             Restart();
             user = std::make_unique<User>(*this);
         }

@@ -218,12 +218,14 @@ uint32_t CFG_RollbackByCommitNum(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiNum, C
         return Fail(CFG_INFO_DCN_PROTECTED, "RunsProtected");
     // Between commits that found no room for their checkpoints there is nothing to go back to.
     const uint32_t uiUnkept = CFG_IsExistOnePhaseCommit(pstContext->uiLrId, pstContext->uiVrId, pstLocal);
-    const uint32_t uiAhead = uiUnkept ? uiUnkept - 1 : 0;
-    if (uiNum == 0 || uiNum < uiAhead || uiNum > pstCkpCb->stNormalList.uiCount + uiAhead)
-        return Fail(CFG_ERR_CKP_NUM_ERR, "uiCkpNum");
+    uint64_t ullBack = uiUnkept ? uiUnkept - 1 : 0;
     CFG_CKP_INFO *pstCkp = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal);
-    for (uint32_t uiStep = uiAhead; pstCkp && uiStep < uiNum; ++uiStep)
+    while (pstCkp && pstCkp != pstCkpCb->pstBase && ullBack < uiNum) {
+        ullBack += 1ull + pstCkp->stRec.uiMoreCommits;
         pstCkp = CFG_GetPreCkpForDiff(pstCkp, pstCkpCb, pstLocal);
+    }
+    if (uiNum == 0 || ullBack != uiNum)
+        return Fail(CFG_ERR_CKP_NUM_ERR, "uiCkpNum");
     if (!pstCkp)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetPreCkp");
     return CFG_RollbackBySpeciCommitId(pstContext, pstCkp->stRec.uiCommitId, pstCkpCb, pstLocal);
