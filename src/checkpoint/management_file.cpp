@@ -220,7 +220,8 @@ void EmptyLists(CFG_VS_CKP_CB &stCkpCb, CFG_LOCAL_DATA *pstLocal)
 void ReverseCkpRec(CFG_CKP_REC &stRec)
 {
     constexpr size_t LIST_AT = 3 * sizeof(uint32_t); // behind the base
-    static_assert(offsetof(CFG_CKP_REC, Client) == LIST_AT + 287 && offsetof(CFG_CKP_REC, uiMoreCommits) == LIST_AT + 359);
+    static_assert(offsetof(CFG_CKP_REC, Client) == LIST_AT + 287 &&
+                  offsetof(CFG_CKP_REC, uiMoreCommits) == LIST_AT + 359);
     CFG_BO_DATA_ReverseCkpInfoBase(&stRec);
     CFG_BO_DATA_ReverseCheckPointListForMngCkpFile(reinterpret_cast<uint8_t *>(&stRec) + LIST_AT);
 }
