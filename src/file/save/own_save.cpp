@@ -52,9 +52,10 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
     if (DomainOfChoice(uiVrID, pstLocal))
         return enChoice == Choice::NONE ? OwnSave::FILE : OwnSave::NOTHING;
     const std::string next = NextStartupFile(0, pstLocal);
-    if (IsTextToCount(pstLocal) || next.empty()) // whoever has deleted it, and commits again, is to have one
+    if (IsTextToCount(pstLocal) || (enChoice == Choice::NONE && next.empty()))
         return OwnSave::FILE;
-    const bool bOthers = enChoice == Choice::COMMITTED || !HasUsualName(next, 0, pstLocal);
+    // Whoever has deleted it, and commits again, is to have one, but his commits need not wait for that.
+    const bool bOthers = !next.empty() && (enChoice == Choice::COMMITTED || !HasUsualName(next, 0, pstLocal));
     return bForCommits || bOthers ? OwnSave::STORE : OwnSave::FILE;
 }
 
