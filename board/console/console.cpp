@@ -69,6 +69,30 @@ std::string UsageOf(const MIM_CLASS_INFO &info)
 
 constexpr size_t WIDTH_OF_USAGE = 42;
 
+// What a board knows about its refusal of an upgrade, beyond the result's own words.
+std::string WhyNoUpgrade(uint32_t result)
+{
+    switch (result) {
+    case CFG_ERR_PARA_INVALID:
+        return "the model has mistakes; the log names them";
+    case CFG_ERR_MIM_INVALIDATA:
+        if (const std::string left = PLT_DmLeftByTranslation(); !left.empty())
+            return "the data model has no place for all that is configured: " + left;
+        return "";
+    case CFG_ERR_INVLID_MIM_VER:
+        if (const std::string chosen = OtherStartupFile(); chosen.ends_with(".db"))
+            return "the next start is to give " + chosen +
+                   ", which another version cannot read: choose another file, or commit first";
+        return "";
+    case CFG_ERR_OP_TYPE_INVALID:
+        return PLT_DmDoPointsWait() ? "the next start would not give what runs: start again if what it could not read "
+                                      "can be mended, or commit or save first"
+                                    : "";
+    default:
+        return "";
+    }
+}
+
 bool IsOfConsoles(const CFG_TESTRUN_HANDLE &trial)
 {
     return strcmp(trial.szPersistId, TRIAL_OF_CONSOLES) == 0;
@@ -797,31 +821,16 @@ Task<uint32_t> Console::Upgrade(std::string words)
     isOrdering = true;
     Reply reply = co_await OrderUpgrade(session.OwnAgent(), order, models);
     isOrdering = false;
-    if (reply.result == CFG_ERR_PARA_INVALID) {
-        Write("the model has mistakes; the log names them\n");
-        co_return reply.result;
-    }
-    if (reply.result == CFG_ERR_MIM_INVALIDATA && *PLT_DmLeftByTranslation()) {
-        Print("the data model has no place for all that is configured: %s\n", PLT_DmLeftByTranslation());
+    if (const std::string why = order == UpgradeOrder::START ? WhyNoUpgrade(reply.result) : ""; !why.empty()) {
+        Print("%s\n", why.c_str());
         co_return reply.result;
     }
     const bool isAlone = wasActive && IsActive() && IsUpgrading(g_pstCfgThis);
-    if (const std::string chosen = OtherStartupFile();
-        order == UpgradeOrder::START && reply.result == CFG_ERR_INVLID_MIM_VER && chosen.ends_with(".db")) {
-        Print("the next start is to give %s, which another version cannot read: choose another file, or commit first\n",
-              chosen.c_str());
-        co_return reply.result;
-    }
-    if (order == UpgradeOrder::START && reply.result == CFG_ERR_OP_TYPE_INVALID && PLT_DmDoPointsWait()) {
-        Write("the next start would not give what runs: start again if what it could not read can be mended, or "
-              "commit or save first\n");
-        co_return reply.result;
-    }
-    if (order != UpgradeOrder::ABORT && isAlone && VersionAtRestart() == NEXT) {
+    if (isAlone && order != UpgradeOrder::ABORT && VersionAtRestart() == NEXT) {
         Write("there is no standby: the next start brings the new version, and \"upgrade abort\" gives it up\n");
         co_return reply.result;
     }
-    if (order == UpgradeOrder::ABORT && isAlone)
+    if (isAlone && order == UpgradeOrder::ABORT)
         Write(reply.result
                   ? "the old version comes back as soon as that is mended:\n"
                   : "there is no standby: the old version comes back when there is one, or with a new start\n");

@@ -207,7 +207,7 @@ uint32_t ExtractMasterAtoms(MIM_MASTER_ATOM *pstAtoms, const char *szWhose, void
 
 bool IsFirstIssuSwitch(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->ucOldStandby && (IsUpgrading(pstLocal) || RPM_IsOnIssuStat());
+    return pstLocal->ucOldStandby && IsInUpgrade(pstLocal);
 }
 
 // ---- Virtual systems that a session creates and deletes

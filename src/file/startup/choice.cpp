@@ -85,7 +85,7 @@ void UpdateChoiceOnStart(uint32_t uiVrID, bool bReplayed, CFG_LOCAL_DATA *pstLoc
                         ucResult == CFG_RECOVER_NONE; // no file was chosen
     // Commits behind a choice come from the store, or from the database of an upgrade.
     const Choice enChoice = ChoiceOf(uiVrID, pstLocal);
-    const bool bCommits = !bReplayed && (HasStore(pstLocal) || IsUpgrading(pstLocal) || RPM_IsOnIssuStat());
+    const bool bCommits = !bReplayed && (HasStore(pstLocal) || IsInUpgrade(pstLocal));
     if (bTaken && (enChoice == Choice::CHOSEN || (enChoice == Choice::COMMITTED && !bCommits)))
         SetChoice(uiVrID, Choice::NONE, pstLocal);
 }

@@ -225,7 +225,7 @@ bool isIsCanDoSaveRestore(CFG_LOCAL_DATA *pstLocal)
     }
     if (pstLocal->bOverLoad == 1)
         return Delay("[SaveRestore] delayed save now cfg is over load!");
-    if (IsUpgrading(pstLocal) || RPM_IsOnIssuStat())
+    if (IsInUpgrade(pstLocal))
         return Delay("[SaveRestore] delayed save it is on issu state!");
     return true;
 }

@@ -267,7 +267,7 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     const bool bWithDatabase = CFG_IsDatFile(szStartup, pstLocal) ||
                                (CFG_IsZipFile(szStartup, pstLocal) && CFG_IsDatStartupFileValid(szPath, pstLocal));
     uint32_t uiBase = 0, uiLast = 0;
-    const bool bOfUpgrade = IsUpgrading(pstLocal) || RPM_IsOnIssuStat(); // which may have saved what runs there
+    const bool bOfUpgrade = IsInUpgrade(pstLocal); // which may have saved what runs there
     if (HasOnlyManagementNetwork(pstLocal) || (bOfUpgrade && !KeepsStartupFileUpToDate(0, pstLocal)))
         stRec.uiConfigID = CFG_CONFIG_ID_UNKNOWN; // the file has something else than what runs
     else if (uiBuildrun)

@@ -317,6 +317,11 @@ bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
     return IsUpgradeState(pstLocal->uiIssuState);
 }
 
+bool IsInUpgrade(const CFG_LOCAL_DATA *pstLocal)
+{
+    return IsUpgrading(pstLocal) || RPM_IsOnIssuStat();
+}
+
 bool IsHeldByUpgrade(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
@@ -344,7 +349,7 @@ bool KeepsOwnDatabaseInUpgrade()
 // The upgrade service's library knows best; where there is none, the last notice counts.
 bool CFG_IsOnIssuState(CFG_LOCAL_DATA *pstLocal)
 {
-    bool bOn = IsUpgrading(pstLocal) || RPM_IsOnIssuStat();
+    bool bOn = IsInUpgrade(pstLocal);
     void *hLib = dlopen("libupgstate.so", RTLD_NOW);
     if (!hLib)
         return bOn;

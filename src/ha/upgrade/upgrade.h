@@ -29,6 +29,8 @@ constexpr bool IsUpgradeState(uint32_t uiState)
     return uiState >= CFG_ISSU_UPGRADING && uiState <= CFG_ISSU_ROLLBACKING;
 }
 bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal);
+// The same, and a start in an upgrade before its first announcement.
+bool IsInUpgrade(const CFG_LOCAL_DATA *pstLocal);
 // Whether an upgrade keeps the session from changing the configuration: by edits, commits, rollbacks and resets alike.
 bool IsHeldByUpgrade(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // The next batch goes to a standby with the new version, which brings most of its state itself.
