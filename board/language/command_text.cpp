@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <memory>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -592,9 +593,10 @@ uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, cons
     if (!share.HasClass(info))
         return CFG_OK;
     uint32_t *select = nullptr, length = model::RowLength(info), result;
-    std::vector<uint8_t> rows(std::max<size_t>(length, 0x8000));
+    const uint32_t room = std::max<uint32_t>(length, 0x8000);
+    const auto rows = std::make_unique_for_overwrite<uint8_t[]>(room); // zeros would cost more than most classes' rows
     do {
-        CMF_DB_RECBUF buffer{.uiBufLen = static_cast<uint32_t>(rows.size()), .pucBuf = rows.data()};
+        CMF_DB_RECBUF buffer{.uiBufLen = room, .pucBuf = rows.get()};
         result = CMF_DbDataExtractNext(where.cdb, where.db, info.usTblId, nullptr, &buffer, &select);
         if (result || buffer.uiRecLen != length)
             break;

@@ -9,6 +9,14 @@
 #include <mutex>
 #include <sys/mman.h>
 
+#ifndef __has_feature // clang's way of asking
+#define __has_feature(name) 0
+#endif
+#if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
+#define IS_WATCHED
+#include <sanitizer/asan_interface.h>
+#endif
+
 #include "platform/messaging/message_head.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
@@ -21,28 +29,42 @@ namespace
 {
 
 constexpr size_t BlockSize = sizeof(MsgHead) + PLT_MSG_MAX + 1;
-constexpr size_t BlocksInArena = 64;
 // Cleared beyond the known end, for callers that wrote a little and gave up before they said how much.
 constexpr uint32_t Slack = 256;
-
-// Every block of its own under the address sanitizer: it then sees who touches a freed one.
-#if defined(__SANITIZE_ADDRESS__)
-constexpr bool Pooled = false;
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
-constexpr bool Pooled = false;
-#else
-constexpr bool Pooled = true;
-#endif
-#else
-constexpr bool Pooled = true;
-#endif
 
 std::mutex poolLock;
 MsgHead *freeBlocks = nullptr;
 
+#ifdef IS_WATCHED
+// Each block is memory of its own, rests for a while when it is given back, and nobody may touch it meanwhile: so the
+// sanitizer sees who loses a message, and who uses one that he has freed.
+constexpr size_t Rest = 64;
+MsgHead *lastFree = nullptr;
+size_t freeCount = 0;
+
+MsgHead *TakeBlock()
+{
+    std::lock_guard guard(poolLock);
+    if (freeCount <= Rest)
+        return static_cast<MsgHead *>(calloc(1, BlockSize));
+    MsgHead *head = freeBlocks;
+    freeBlocks = head->next;
+    --freeCount;
+    ASAN_UNPOISON_MEMORY_REGION(BodyOf(head), PLT_MSG_MAX);
+    return head;
+}
+
+void AddFree(MsgHead *head)
+{
+    ASAN_POISON_MEMORY_REGION(BodyOf(head), PLT_MSG_MAX);
+    head->next = nullptr;
+    (freeCount++ ? lastFree->next : freeBlocks) = head;
+    lastFree = head;
+}
+#else
 bool AddArena()
 {
+    constexpr size_t BlocksInArena = 64;
     void *arena = mmap(nullptr, BlockSize * BlocksInArena, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (arena == MAP_FAILED)
         return false;
@@ -56,8 +78,6 @@ bool AddArena()
 
 MsgHead *TakeBlock()
 {
-    if (!Pooled)
-        return static_cast<MsgHead *>(calloc(1, BlockSize));
     std::lock_guard guard(poolLock);
     if (!freeBlocks && !AddArena())
         return nullptr;
@@ -66,16 +86,20 @@ MsgHead *TakeBlock()
     return head;
 }
 
+void AddFree(MsgHead *head)
+{
+    head->next = freeBlocks;
+    freeBlocks = head;
+}
+#endif
+
 void GiveBlockBack(MsgHead *head)
 {
     head->magic = 0;
-    if (!Pooled)
-        return free(head);
-    uint32_t ownLength = ntohs(BodyOf(head)->usLenBe);
+    const uint32_t ownLength = ntohs(BodyOf(head)->usLenBe);
     head->used = static_cast<uint16_t>(std::min(std::max<uint32_t>(head->used, ownLength) + Slack, PLT_MSG_MAX));
     std::lock_guard guard(poolLock);
-    head->next = freeBlocks;
-    freeBlocks = head;
+    AddFree(head);
 }
 
 } // namespace
