@@ -664,11 +664,11 @@ private:
     Task<uint32_t> AskOther(uint8_t type, std::vector<std::string> paths)
     {
         const uint32_t asked = OtherProcess();
-        const bool wasActive = IsActive();
+        const bool wasActive = IsActive(), stepsDown = IsRenewalAhead();
         bool hasSteppedDown = false;
         Task<uint32_t> answer = ResultOfOther(OrderOf(*this, type, paths).Take());
         const std::function<bool()> isOver = [&] {
-            hasSteppedDown |= wasActive && !IsActive();
+            hasSteppedDown |= wasActive && (!IsActive() || (stepsDown && !IsRenewalAhead())); // and may be back at once
             return answer.Done() || OtherProcess() != asked || PLT_HaHangs() || (hasSteppedDown && IsActive());
         };
         co_await ticker.Until(isOver, 2 * STEP_MS);
