@@ -289,6 +289,10 @@ private:
             result = co_await Save(session);
         if (!result)
             result = PrepareVersions(PathsIn(request));
+        if (!result && !alone && !HasRoomToStart(NEXT)) { // this board could not be filled when it is the standby
+            ForgetVersions();
+            result = PLT_ERR_DISK_FULL;
+        }
         if (!result) {
             NoteUpgradeRuns(alone ? NEXT : PREVIOUS);
             // A board without a standby gets the next version at its next start. A standby that is put in before that

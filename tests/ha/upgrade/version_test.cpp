@@ -300,13 +300,19 @@ TEST_F(Version, AStartWithoutRoomHasItAndKeepsEachCommit)
     EXPECT_THAT(Running(), HasSubstr("port early"));
 }
 
-TEST_F(Version, IsRefusedAtOnceWhenTheStandbyHasNoRoomForIt)
+// The active one would be the standby, and could not be filled.
+TEST_F(Version, IsRefusedAtOnceWhenEitherBoardHasNoRoomForIt)
 {
     Fill();
-    SwitchOver();
-    PLT_SetDiskFree(300);
-    EXPECT_EQ(Order(UpgradeOrder::START, Product()), PLT_ERR_DISK_FULL);
-    PLT_SetDiskFree(UINT32_MAX);
+    for (const bool isStandby : {false, true}) {
+        if (isStandby)
+            SwitchOver();
+        PLT_SetDiskFree(isStandby ? 300 : 400);
+        const uint64_t ordered = PLT_NowMs();
+        EXPECT_EQ(Order(UpgradeOrder::START, Product()), PLT_ERR_DISK_FULL);
+        EXPECT_LT(PLT_NowMs(), ordered + 10000);
+        PLT_SetDiskFree(UINT32_MAX);
+    }
     EXPECT_EQ(AskOther("port port3 mtu 2000\ncommit"), "");
     EXPECT_TRUE(Alike());
 }
