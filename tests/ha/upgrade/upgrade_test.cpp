@@ -95,6 +95,32 @@ TEST_F(Upgrade, LeavesTheChoiceOfAnotherStartupFile)
     }
 }
 
+class NewBoardsUpgrade : public Upgrade
+{
+protected:
+    void SetUp() override { BoardPair::SetUp(); }
+};
+
+// Its startup file was saved under the number with which an upgrade begins anew.
+TEST_F(NewBoardsUpgrade, LeavesTheStandbyWhatIsKeptBesideAnOlderFile)
+{
+    const auto ask = [&](auto &&what) {
+        User user(*this);
+        EXPECT_EQ(Ask(what(user.Session()), MINUTE_MS).result, 0u);
+        EXPECT_EQ(user.End(), 0u);
+    };
+    ask([](board::Session &session) { return session.Save("own.dat"); });
+    ask([](board::Session &session) { return session.SetStartup("own.dat"); });
+    ASSERT_EQ(Commit("port port3 mtu 2000"), 0u);
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START), 0u);
+    ASSERT_EQ(Order(UpgradeOrder::CONFIRM), 0u);
+    ask([](board::Session &session) { return session.SaveDatabase(); });
+    configuration.uiRole = CFG_HA_ROLE_MASTER;
+    StartThisAlone();
+    EXPECT_THAT(Running(), HasSubstr("port port3 mtu 2000"));
+}
+
 TEST_F(Upgrade, TurnsBack)
 {
     Fill();
