@@ -9,6 +9,7 @@
 #include "commit/trial/testrun.h"
 #include "file/save/own_save.h"
 #include "file/startup/point_base.h"
+#include "file/startup/running_store.h"
 #include "frame/entry/component_machine.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -394,6 +395,12 @@ private:
         uint32_t result = CFG_OK;
         if (VersionAtRestart() != NO_VERSION) // what follows lets commits in, and deletes the points of those before
             result = KeepForRestart(confirmed ? NEXT : PREVIOUS);
+        // Without room for that, an upgrade that a start has ended is over, too: the start has kept everything.
+        if (result && IsReady() && !IsUpgrading(g_pstCfgThis) && HoldsStoreWhatRuns(g_pstCfgThis)) {
+            NoteUpgradeOver(confirmed);
+            co_await AskOther(confirmed ? KEEP_VERSION : FORGET_VERSION);
+            co_return CFG_OK;
+        }
         if (result)
             co_return result;
         if (g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING)

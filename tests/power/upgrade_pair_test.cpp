@@ -93,6 +93,27 @@ TEST_P(HinderedUpgrade, CostsNoLaterCommit)
 INSTANTIATE_TEST_SUITE_P(Files, HinderedUpgrade,
                          testing::Values("/qebv8/os/run/data/box/running.dat", "/board.ini.cpnew"));
 
+// The room that the start makes is gone again before the upgrade can end as usual.
+TEST_F(NewVersion, WhoseStartHasNoRoomTakesNothingBackThatIsSavedLater)
+{
+    ASSERT_EQ(StartUpgrade(), 0u);
+    {
+        PLT_SetDiskFree(0);
+        const BeforeEachMessage full([] { PLT_SetDiskFree(0); });
+        Restart();
+    }
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_EQ(Commit("port early"), 0u);
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().Save("startup.dat"), MINUTE_MS).result, 0u);
+    EXPECT_EQ(user.End(), 0u);
+    EXPECT_EQ(Commit("port later"), 0u);
+    const std::string later = Running();
+    Restart();
+    EXPECT_EQ(Running(), later);
+    EXPECT_TRUE(IsNew());
+}
+
 // The standby goes on with the old version, and serves before the upgrade is over for it.
 TEST_F(NewVersion, TakesNoCommitFromTheBoardThatGoesOnWithoutIt)
 {

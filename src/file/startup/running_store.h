@@ -28,6 +28,8 @@ uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal);
 // Whether the next start takes the store.
 bool FindStore(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
 bool HasStore(CFG_LOCAL_DATA *pstLocal);
+// Whether it has what runs, but for the points that build on it, in a form that this version can load.
+bool HoldsStoreWhatRuns(CFG_LOCAL_DATA *pstLocal);
 void DropStore();
 
 // At a start, before anything is restored: ends a replacement that was cut off, and takes over what older software has
