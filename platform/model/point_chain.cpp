@@ -16,6 +16,7 @@
 #include "platform/model/table.h"
 #include "platform/model/trial_note.h"
 #include "platform/system/internal.h"
+#include "platform/system/protected_file.h"
 
 namespace model
 {
@@ -556,7 +557,20 @@ uint32_t PointChain::WriteManagement()
     file.Write(&base, sizeof base);
     file.Write(extra.data(), extra.size());
     uint32_t code = file.Commit(true);
+    if (code == PLT_ERR_DISK_FULL && WriteBaseInPlace())
+        code = PLT_OK;
     return code ? Report(code, "write the base of the points") : PLT_OK;
+}
+
+// It lies within one block, so a power cut leaves the old one or the new one.
+bool PointChain::WriteBaseInPlace()
+{
+    const std::string path = m_folder + "/" + MANAGEMENT;
+    const uint32_t base = htonl(m_base);
+    struct stat file;
+    return plt::Stat(path, file) == 0 && file.st_size == MANAGEMENT_HEAD + EXTRA_SIZE &&
+           !PLT_WriteWithin(path.c_str(), MANAGEMENT_HEAD - sizeof base,
+                            {reinterpret_cast<const char *>(&base), sizeof base});
 }
 
 void PointChain::ReadManagement()

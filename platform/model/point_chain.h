@@ -111,6 +111,7 @@ private:
     void Changed() { m_state[0] = m_state[1] = std::nullopt; }
     uint32_t Check(bool readPoints);
     uint32_t WriteManagement();
+    bool WriteBaseInPlace(); // which a full disk takes, too
     bool WriteExtraInPlace();
     void ReadManagement();
     uint32_t WriteNote(const char *name, const std::string &text);

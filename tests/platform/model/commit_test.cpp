@@ -346,8 +346,11 @@ TEST_F(CommitTest, TellsWhichPointsAReStartMayTrust)
     EXPECT_EQ(0u, CMF_DBDiff_FastGetEntirety(0, &base, &last, nullptr)) << "names alone are fine";
     std::filesystem::remove(file);
     EXPECT_EQ(0x8015C4u, state());
+    PLT_SetDiskFree(0);
     ASSERT_EQ(0u, CMF_DBDiff_UpdateBaseID(0, 5, "saved", nullptr));
+    PLT_SetDiskFree(UINT32_MAX);
     EXPECT_EQ(0x8015CDu, state());
+    EXPECT_EQ(5u, base);
 }
 
 // Committed configuration that cannot be merged is kept for whoever looks for it.
