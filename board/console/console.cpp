@@ -695,7 +695,7 @@ Task<uint32_t> Console::Commit(std::string text)
     if (Tells(reply, CFG_INFO_NO_CHECKPOINT_BUT_OK))
         Print("the changes are effective, but no checkpoint could be kept of them\n");
     if (!reply.result && wish.kind != TRIAL) {
-        if (const std::string other = OtherStartupFile(); isEmpty && !other.empty())
+        if (const std::string other = OtherStartupFile(); isEmpty && !other.empty() && !HasMissedCommits(g_pstCfgThis))
             Print("There was nothing to commit: the next start still gives the configuration of %s.\n", other.c_str());
         else
             TellNextStart(chosen);
@@ -716,10 +716,8 @@ void Console::TellObjection(const Reply &refusal) const
 
 void Console::TellNextStart(const std::string &chosen)
 {
-    const std::string other = OtherStartupFile();
-    if (!other.empty())
-        Print("The next start gives the configuration of %s, without this change, until the next save.\n",
-              other.c_str());
+    if (HasMissedCommits(g_pstCfgThis))
+        Write("The disk has no room for it yet: until there is some, the next start comes without this change.\n");
     else if (!chosen.empty())
         Print("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());
     else if (NextStartupFile().empty() && !DoesNextStartContinue(g_pstCfgThis))

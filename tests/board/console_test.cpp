@@ -11,6 +11,7 @@
 
 #include "board/console/consoles.h"
 #include "board/console/door.h"
+#include "file/startup/point_base.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
@@ -503,12 +504,14 @@ TEST_F(SecondOperator, FindsAPlaceHoweverManySessionsAgentsHaveOpened)
     EXPECT_EQ(Type({"port rescue", "commit"}), "");
 }
 
-// The board would save the first one by itself.
-TEST_F(SecondOperator, HearsWhenHisCommitWillNotLast)
+TEST_F(SecondOperator, HearsWhenHisCommitIsNotKeptYet)
 {
     PLT_SetDiskFree(0);
-    EXPECT_THAT(Type({"port more", "commit"}), HasSubstr("the next start gives nothing of this"));
+    EXPECT_THAT(Type({"port more", "commit"}),
+                HasSubstr("until there is some, the next start comes without this change"));
     PLT_SetDiskFree(UINT32_MAX);
+    PLT_Advance(5000);
+    EXPECT_TRUE(DoesNextStartContinue(Local()));
     EXPECT_EQ(Type({"port last", "commit"}), "");
 }
 

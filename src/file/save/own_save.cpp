@@ -138,12 +138,17 @@ static void SaveForTextStart(CFG_LOCAL_DATA *pstLocal)
         }
 }
 
+bool HasMissedCommits(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiBase = 0, uiLast = 0;
+    return SavesEachCommit(pstLocal->stPolicy) &&
+           CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) == PLT_ERR_POINT_DAMAGED;
+}
+
 void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal)
 {
     SaveForTextStart(pstLocal);
-    uint32_t uiBase = 0, uiLast = 0;
-    if (!SavesEachCommit(pstLocal->stPolicy) || TrialStateOf(0, pstLocal) ||
-        CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) != PLT_ERR_POINT_DAMAGED)
+    if (TrialStateOf(0, pstLocal) || !HasMissedCommits(pstLocal))
         return;
     KeepCommits(0, pstLocal);
     TellStandbyOfStore(pstLocal);

@@ -45,8 +45,10 @@ bool IsSaveWorthwhile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // Somebody has committed, or confirmed a trial: what runs is to outlast the next start, whatever was chosen before. Where
 // the next start would not go on with it, this writes the store (file/startup/running_store.h). On both boards.
 void KeepCommits(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-// At every tick of five seconds: the same for commits that found no room. Where the next start goes by the text alone,
-// this saves the startup file.
+// Whether commits have found no room there. They run, and until there is room a start comes without them.
+bool HasMissedCommits(CFG_LOCAL_DATA *pstLocal);
+// At every tick of five seconds: keeps them after all. Where the next start goes by the text alone, this saves the
+// startup file.
 void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal);
 void SaveCommits(CFG_LOCAL_DATA *pstLocal); // after a commit that asks for it, as there are too many points
 // The board has saved a domain under the usual name. This makes the saved file the startup file, if it is not. Otherwise
