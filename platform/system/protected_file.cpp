@@ -56,7 +56,8 @@ uint32_t PLT_MoveOver(const char *szSrc, const char *szDst, uint32_t uiOptions)
         return uiOptions & PLT_FILE_FLUSH_FOLLOWS ? plt::MoveFile(plt::RealPath(szSrc), plt::RealPath(szDst))
                                                   : CFG_MvOrCopyFileRobust(szSrc, szDst, 1, CFG_MoveFile, nullptr);
     };
-    return Replace(szDst, uiOptions, [=] { return Replace(szSrc, 0, move); });
+    const uint32_t uiRet = Replace(szDst, uiOptions, [=] { return Replace(szSrc, 0, move); });
+    return uiRet == PLT_OK && (uiOptions & PLT_FILE_GONE_FOR_GOOD) ? plt::FlushFolder(plt::RealPath(szSrc)) : uiRet;
 }
 
 uint32_t PLT_CopyOver(const char *szSrc, const char *szDst, uint32_t uiOptions)

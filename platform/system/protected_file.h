@@ -14,7 +14,7 @@ enum PLT_FILE_OPTION : uint32_t {
     // For the move of a file that is on disk already, when the caller next writes another one into the
     // target's folder: that flushes both names.
     PLT_FILE_FLUSH_FOLLOWS = 4,
-    // For a removal that what is written next relies on: no power cut brings the file back. Others may.
+    // For a removal, or a move, that what is written next relies on: no power cut brings the file back. Others may.
     PLT_FILE_GONE_FOR_GOOD = 8,
 };
 

@@ -29,10 +29,10 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
         uiRet = CFG_MakeStartupFullPath(0, 0, szName, szPath, pstLocal);
     if (!uiRet)
         uiRet = CFG_GetRelDBFileFullPathName(szDatabase, pstLocal);
-    if (!uiRet) {
-        Report(KeepInStore(pstLocal), "KeepInStore");
+    if (!uiRet)
+        uiRet = MoveToStore(pstLocal);
+    if (!uiRet)
         SetChoice(0, *szFile ? Choice::NONE : Choice::DELETED, pstLocal); // nobody has chosen the new file
-    }
     if (!uiRet)
         uiRet = !*szFile ? PLT_RemoveFile(szPath, GONE)
                          : PLT_CopyOver(szFile, szPath, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);

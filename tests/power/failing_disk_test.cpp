@@ -12,6 +12,8 @@
 #include "failing_disk.h"
 #include "frame/list.h"
 #include "ports.h"
+#include "restore/board_state.h"
+#include "restore/delete_data.h"
 #include "saved_board.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/server.h"
@@ -142,6 +144,34 @@ TEST_F(FaultyDisk, ARefusedChoiceGivesUpNothingThatWaits)
         if (result) {
             EXPECT_EQ(Running(), whole);
         }
+        SwitchOff();
+    }
+}
+
+// The startup file has the usual name, so it goes before the rest is done.
+TEST_F(FaultyDisk, ARefusedDeletionDeletesNothing)
+{
+    Start();
+    Settle(CFG_DefStartupNameGet(0, Local()), "3");
+    const std::string whole = Running();
+    ShutDown();
+    CopyDisk(folder, folder + ".whole");
+    std::vector<DiskPlan> plans(1);
+    for (size_t i = 0; i < plans.size() && !HasFatalFailure(); ++i) {
+        PutWholeDisk();
+        Start();
+        const CFG_DELETE_DATA_REQ all{1, CFG_DELDATA_DELETE, CFG_BOARD_MASTER, 0};
+        std::optional<FailingDisk> failing(std::in_place, folder, plans[i]);
+        const uint32_t result = Once([&](board::Session &session) {
+            return session.Act(CFG_ACTION_DELETE_CONFIG_DATA, board::BytesOf(all), 4);
+        });
+        for (unsigned number = 1; i == 0 && number <= failing->Count(DiskFault::FULL); number += 4)
+            plans.push_back({DiskFault::FULL, true, number});
+        SCOPED_TRACE(failing->Failed());
+        failing.reset();
+        SwitchOff();
+        Start();
+        EXPECT_EQ(Running() == whole, result != 0);
         SwitchOff();
     }
 }

@@ -6,6 +6,7 @@
 #include "file/save/save_admission.h"
 #include "file/startup/own_start.h"
 #include "file/startup/point_base.h"
+#include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/configuration_file.h"
@@ -82,6 +83,12 @@ void TakeStoreOfOlderSoftware(CFG_LOCAL_DATA *pstLocal)
     }
 }
 
+bool IsStoreNeeded(CFG_LOCAL_DATA *pstLocal)
+{
+    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() &&
+           (PLT_DmDoPointsWait() || (!PLT_DmArePointsVoid() && !HasStore(pstLocal)));
+}
+
 } // namespace
 
 uint32_t WriteRunningDatabase(const char *szPath)
@@ -142,9 +149,17 @@ bool IsStoreBeingReplaced()
 
 uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bNeeded = SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() &&
-                         (PLT_DmDoPointsWait() || (!PLT_DmArePointsVoid() && !HasStore(pstLocal)));
-    return bNeeded ? WriteStore(pstLocal) : CFG_OK;
+    return IsStoreNeeded(pstLocal) ? WriteStore(pstLocal) : CFG_OK;
+}
+
+uint32_t MoveToStore(CFG_LOCAL_DATA *pstLocal)
+{
+    char szStartup[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    if (!IsStoreNeeded(pstLocal) || KEL_VFS_IsFileExist(STORE)) // what waits for the next start may have one
+        return CFG_OK;
+    const bool bApart = CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, 0, szStartup, pstLocal) == CFG_OK &&
+                        FindDatabaseOf(szStartup, szPath, pstLocal) && strcmp(szPath, szStartup) != 0;
+    return bApart ? Report(PLT_MoveOver(szPath, STORE, PLT_FILE_GONE_FOR_GOOD), "MoveToStore") : WriteStore(pstLocal);
 }
 
 bool FindStore(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)

@@ -24,6 +24,8 @@ uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal);
 bool IsStoreBeingReplaced();
 // Before the startup file changes: the points may build on its database.
 uint32_t KeepInStore(CFG_LOCAL_DATA *pstLocal);
+// Before the startup file goes, and its database with it: that becomes the store, for which a full disk has room, too.
+uint32_t MoveToStore(CFG_LOCAL_DATA *pstLocal);
 
 // Whether the next start takes the store.
 bool FindStore(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
