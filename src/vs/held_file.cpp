@@ -14,9 +14,11 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "platform/helpers/chosen_start.h"
 #include "platform/helpers/startup_profile.h"
 #include "restore/dcn.h"
 #include "vs/description.h"
+#include "vs/life_cycle.h"
 #include "vs/reset.h"
 
 namespace
@@ -71,6 +73,13 @@ bool IsToReplay(uint32_t uiVrID)
     return Load(uiVrID, uiCrc) == HeldFile::TO_REPLAY;
 }
 
+// What this start could not read waits for the next one, and the notes are about that. They stay until what runs has
+// taken its place.
+bool AreNotesOfWhatWaits(const CFG_LOCAL_DATA *pstLocal)
+{
+    return PLT_DmDoPointsWait() && IsActiveBoard(pstLocal);
+}
+
 // The records of saved files have numbers from before the upgrade. Only the startup file that is the running
 // configuration can get a new one. The other board's numbers may be the same by chance, so for the board itself that is
 // one into which the upgrade has saved.
@@ -110,20 +119,22 @@ bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 void UpdateHeldFileOnEndOfReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (HasOwnFile(uiVrID, pstLocal) && CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
+    if (HasOwnFile(uiVrID, pstLocal) && !AreNotesOfWhatWaits(pstLocal) &&
+        CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
         Store(uiVrID, HeldFile::AS_IT_IS, pstLocal);
 }
 
 // It comes command by command. A start that is cut off in between replays the file again.
 void UpdateHeldFileOnReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (HasOwnFile(uiVrID, pstLocal))
+    if (HasOwnFile(uiVrID, pstLocal) && !AreNotesOfWhatWaits(pstLocal))
         Store(uiVrID, HeldFile::TO_REPLAY, pstLocal);
 }
 
 void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (HasOwnFile(uiVrID, pstLocal) && DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_RESET_REPLACE &&
+        !AreNotesOfWhatWaits(pstLocal) &&
         (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
          (IsToReplay(uiVrID) && ChoiceOf(uiVrID, pstLocal) != Choice::CHOSEN)))
         Store(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
@@ -131,12 +142,21 @@ void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLocal)
 {
-    if (HasOwnFile(uiVrID, pstLocal))
-        Store(uiVrID,
-              CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ? HeldFile::AS_IT_IS
-              : bRuns                                                            ? HeldFile::WITH_CHANGES
-                                                                                 : HeldFile::TO_REPLAY,
-              pstLocal);
+    if (!HasOwnFile(uiVrID, pstLocal))
+        return;
+    HeldFile enHow = bRuns ? HeldFile::WITH_CHANGES : HeldFile::TO_REPLAY;
+    if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
+        enHow = HeldFile::AS_IT_IS;
+    Store(uiVrID, AreNotesOfWhatWaits(pstLocal) ? HeldFile::TO_REPLAY : enHow, pstLocal);
+}
+
+void UpdateHeldFilesOnNewBase(CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (DEP_VsResetModeGet(stVrCb.uiLrID, stVrCb.uiVrID) == CFG_VS_RESET_REPLACE)
+            UpdateHeldFileOnReplay(stVrCb.uiVrID, pstLocal);
+        else if (DEP_VsStateGet(stVrCb.uiLrID, stVrCb.uiVrID) == CFG_VS_RUNNING)
+            UpdateHeldFileOnChoice(stVrCb.uiVrID, ChoiceOf(stVrCb.uiVrID, pstLocal) != Choice::CHOSEN, pstLocal);
 }
 
 void ForgetHeldFile(uint32_t uiVrID)

@@ -13,6 +13,9 @@
 //   commit, unless it leaves the choice of the file (choice.h)     WITH_CHANGES
 //   the board starts from another configuration                    TO_REPLAY: its database may have more of the virtual
 //                                                                  system than the file, under the file's check sum
+//
+// While something waits for the next start (file/startup/point_base.h), the notes stay with it, but for a file that
+// somebody saves or chooses: TO_REPLAY. They are made anew for what runs when that takes its place.
 #pragma once
 #include "cfg.h"
 
@@ -35,6 +38,8 @@ void UpdateHeldFileOnEndOfReplay(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 void UpdateHeldFileOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // before the configuration gets its new number
 // Or what runs was saved in the startup file. bRuns: the file has what ran, whatever was committed since.
 void UpdateHeldFileOnChoice(uint32_t uiVrID, bool bRuns, CFG_LOCAL_DATA *pstLocal);
+// What has waited is given up for what runs.
+void UpdateHeldFilesOnNewBase(CFG_LOCAL_DATA *pstLocal);
 void ForgetHeldFile(uint32_t uiVrID);
 // The board starts from another configuration, and its virtual systems are to follow. A start that could not load what ran
 // leaves the notes as they are: the next one gives that, or what runs now.

@@ -23,6 +23,7 @@
 #include "session/config_init_all.h"
 #include "session/lock/lock_config.h"
 #include "session/lock/startup_lock.h"
+#include "tests/fixture/disk.h"
 #include "tests/fixture/virtual_systems.h"
 
 static thread_local uint32_t msForALine;
@@ -500,7 +501,6 @@ TEST_F(VirtualSystems, AnOlderFileOfTheBoardGivesEachItsOwnStartupFile)
     EXPECT_EQ(Running(RED), saved);
 }
 
-// What red's users can read holds nothing of the board.
 // It has older configurations of them, under check sums of older files.
 TEST_F(VirtualSystems, WhatRunsBehindAStartThatHasLostTheStoreIsKept)
 {
@@ -527,6 +527,59 @@ TEST_F(VirtualSystems, WhatRunsBehindAStartThatHasLostTheStoreIsKept)
     }
 }
 
+// A start cannot read the store, and takes an older text with red's file. The next one can.
+TEST_F(VirtualSystems, WhatWaitsForTheNextStartIsGivenUpByItsUsersOnly)
+{
+    enum { POWER_CUT, NOTHING, SAVE, COMMIT, MISSED_COMMIT };
+    SaveAll("main.cfg");
+    ASSERT_EQ(Configure(0, {"port more"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "startup.dat"), 0u);
+    ASSERT_EQ(Choose("main.cfg"), 0u);
+    Restart();
+    const std::string store = Real("data/box/running.dat"), unread(300, '#');
+    for (int meanwhile : {POWER_CUT, NOTHING, SAVE, COMMIT, MISSED_COMMIT}) {
+        SCOPED_TRACE(meanwhile);
+        ASSERT_TRUE(ComesToRun(RED));
+        const std::string number = std::to_string(meanwhile);
+        ASSERT_EQ(Configure(RED, {"vlan 3 10" + number}), 0u);
+        std::string expected = Running(RED);
+        SwitchOff();
+        const std::string content = FileContent(store);
+        for (const std::string &file : {store, Real("data/app/config.dat"), Real("../runbak/data/app/config.dat")})
+            std::ofstream(file) << unread;
+        if (meanwhile == POWER_CUT) {
+            {
+                board::Host host(folder, configuration);
+                PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+                while (StateOf(RED) != CFG_VS_RESTORING)
+                    if (!PLT_Step())
+                        PLT_Advance(10);
+                CopyDisk(folder, folder + ".cut");
+            }
+            PutDiskBack(folder + ".cut", folder);
+        } else {
+            Start();
+            ASSERT_TRUE(ComesToRun(RED));
+            ASSERT_THAT(Running(RED), Not(HasSubstr("vlan 3 10" + number)));
+        }
+        if (meanwhile >= SAVE) {
+            ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+            PLT_SetDiskFree(meanwhile == MISSED_COMMIT ? 0 : UINT32_MAX);
+            ASSERT_TRUE(meanwhile == SAVE || Configure(RED, {"vlan 3 20" + number}) == 0u);
+            PLT_SetDiskFree(UINT32_MAX);
+            PLT_Advance(MINUTE_MS);
+            expected = Running(RED);
+        }
+        SwitchOff();
+        if (FileContent(store) == unread)
+            std::ofstream(store) << content;
+        Start();
+        ASSERT_TRUE(ComesToRun(RED));
+        EXPECT_EQ(Running(RED), expected);
+    }
+}
+
+// What red's users can read holds nothing of the board.
 TEST_F(VirtualSystems, TheApplicationsDatabasesGoIntoTheBoardsFile)
 {
     const auto size = [](const char *file) { return std::filesystem::file_size(Real(file)); };

@@ -204,9 +204,11 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
     uint32_t uiBase = 0;
     if (!ReadBaseOfSave(*pstSave, uiBase, pstLocal))
         return;
+    const bool bWaited = PLT_DmDoPointsWait();
     if (PLT_DmArePointsVoid()) // so is a store, until now
         DropStore();
-    Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "save effect", pstLocal), "UpdateBaseID");
+    if (!Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "save effect", pstLocal), "UpdateBaseID") && bWaited)
+        UpdateHeldFilesOnNewBase(pstLocal);
 }
 
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)

@@ -14,6 +14,7 @@
 #include "platform/helpers/comparison.h"
 #include "platform/system/protected_file.h"
 #include "restore/dcn.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -125,10 +126,13 @@ void TellStandbyOfStore(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
 {
+    const bool bWaited = PLT_DmDoPointsWait();
     uint32_t uiFlowId = 0;
     uint32_t uiRet = Write(ALONE, uiFlowId, pstLocal);
     if (!uiRet)
         uiRet = EndReplacement(pstLocal);
+    if (!uiRet && bWaited)
+        UpdateHeldFilesOnNewBase(pstLocal);
     if (uiRet && uiRet != CFG_INFO_DCN_PROTECTED) { // what there was waits meanwhile, and no commit may build on it
         PLT_DmLeaveToNextStart();
         PLT_DmMissCommit();
