@@ -327,8 +327,10 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
         PLT_RemoveFile(szPath);
         return CFG_OK;
     }
+    // Behind a start from another configuration nothing is left of commits without a checkpoint.
+    const bool bCounts = uiNormal && !pstLocal->stRestore.ucOther;
     if (CFG_ONE_PHASE_INFO *pstAhead =
-            uiNormal ? CFG_GetOnePhaseConfigInfo(OwnLogicalSystem(), uiVsId, pstLocal) : nullptr)
+            bCounts ? CFG_GetOnePhaseConfigInfo(OwnLogicalSystem(), uiVsId, pstLocal) : nullptr)
         pstAhead->uiOnePhase = std::max<uint32_t>(pstAhead->uiOnePhase, records.Ahead());
     if (uint32_t uiRet = TakeRecords(records, stList, uiNormal != 0, uiVsId, pstLocal))
         return uiRet;

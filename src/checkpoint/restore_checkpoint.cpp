@@ -18,6 +18,7 @@
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
+#include "platform/helpers/chosen_start.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -89,6 +90,8 @@ void KeepLater(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA 
     pstInfo->uiOnePhase = bAhead ? std::max(pstInfo->uiOnePhase, CFG_COMMIT_NOT_KEPT) : 0;
     CMF_GetCurrentTime(&pstInfo->stTime);
     pstInfo->szUserName[0] = '\0'; // nobody knows any more whose commit it was
+    if (!PLT_DmDoPointsWait())     // else the next start may have what the note is about
+        NoteStateAhead(uiVrID, pstLocal);
 }
 
 // Another version of the product tells the same configuration by another text. So the DBMS component is asked what

@@ -7,6 +7,7 @@ struct CFG_RESTORE_LOCAL {
     // The logical system's start. Written by source/chain.
     uint16_t usStartupType; // of its restore context
     uint8_t ucDeviceFile;   // it has a "device.sys"
+    uint8_t ucOther;        // it has taken another configuration than what ran
 
     // Written by replay/ and ready_road.
     uint8_t ucDevCfgStageOver;    // the device configuration has been replayed

@@ -380,6 +380,32 @@ TEST_F(CheckpointScenario, CommitsWithoutCheckpointAreCounted)
     }
 }
 
+// Nothing is left of them behind a start from another configuration, whether that finds room or the next one does.
+TEST_F(CheckpointScenario, CommitsWithoutCheckpointAreNotCountedBehindAnotherStartupFile)
+{
+    Commit();
+    EXPECT_EQ(Ask(user->Session().Save("old.cfg"), MINUTE_MS).result, 0u);
+    for (const uint32_t free : {UINT32_MAX, 0u}) {
+        SCOPED_TRACE(free);
+        Commit();
+        const std::string before = Running();
+        PLT_SetDiskFree(0);
+        Commit();
+        Commit();
+        PLT_SetDiskFree(UINT32_MAX);
+        EXPECT_EQ(Ask(user->Session().SetStartup("old.cfg"), MINUTE_MS).result, 0u);
+        for (const uint32_t room : {free, UINT32_MAX}) {
+            user.reset();
+            PLT_SetDiskFree(room);
+            Restart();
+            user = std::make_unique<User>(*this);
+        }
+        EXPECT_NE(Running(), before);
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), MINUTE_MS).result, 0u);
+        EXPECT_EQ(Running(), before);
+    }
+}
+
 // The oldest checkpoint would make room for that state, and is just where the rollback goes.
 TEST_F(CheckpointScenario, AFullListStillTakesTheStateThatHasNone)
 {

@@ -247,9 +247,10 @@ void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     }
     ShareConfigPolicy(pstLocal);
     TellOfUnusedStore(stCtx, pstLocal);
-    NoteWaitingFilesAtStartBegin(!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK ||
-                                     PLT_DmArePointsVoid(),
-                                 pstLocal);
+    const bool bOther =
+        !IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK || PLT_DmArePointsVoid();
+    pstLocal->stRestore.ucOther = bOther;
+    NoteWaitingFilesAtStartBegin(bOther, pstLocal);
     PrepareDifferences(stCtx, pstLocal);
     BringUpToDate(stCtx, pstLocal);
     if (HasOnlyManagementNetwork(pstLocal))
