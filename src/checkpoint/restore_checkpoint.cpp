@@ -78,8 +78,8 @@ uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE
                   "SaveResCkpFail");
 }
 
-// There was no room for what runs. Unless it is the newest checkpoint's, a commit before this start had found none
-// either, and the next commit or rollback keeps its state.
+// There was no room for what runs, or it runs only until the next start. Unless it is the newest checkpoint's, the next
+// commit or rollback keeps its state.
 void KeepLater(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_CKP_INFO *pstNewest = GetNewestCkp(uiVrID, pstLocal);
@@ -126,17 +126,18 @@ uint32_t End(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, const CFG_C
     CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
     Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
     uint32_t uiResult = stSaved.uiResult;
+    const bool bWaits = PLT_DmDoPointsWait(); // unless somebody commits, the next start has what the newest one has
     if (uiResult) {
         Fail(uiResult, "SaveResCkpFail");
         LogMissingCheckpoint(uiResult, uiVrID, pstLocal);
-    } else {
+    } else if (!bWaits) {
         uiResult = !pstCkpCb ? Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs")
                    : !update ? Fail(CFG_ERR_MALLOC_FAILED, "Malloc failed")
                              : Record(*pstCkpCb, usSessionId, stSaved, *update, pstLocal);
     }
-    if (uiResult)
+    if (uiResult || bWaits)
         KeepLater(uiLrID, uiVrID, stSaved.uiCrc, pstLocal);
-    if (uiResult == CFG_OK && update->bSaveCkp) {
+    if (uiResult == CFG_OK && !bWaits && update->bSaveCkp) {
         uiResult = BackUpAndUnlock(usSessionId, std::move(update), pstLocal);
     } else {
         CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);

@@ -12,6 +12,7 @@
 #include "frame/list.h"
 #include "query/action.h"
 #include "tests/fixture/board.h"
+#include "tests/fixture/disk.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -403,6 +404,41 @@ TEST_F(CheckpointScenario, CommitsWithoutCheckpointAreNotCountedBehindAnotherSta
         EXPECT_NE(Running(), before);
         EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), MINUTE_MS).result, 0u);
         EXPECT_EQ(Running(), before);
+    }
+}
+
+// It has an older configuration, and the next start has all again, unless somebody commits.
+TEST_F(CheckpointScenario, AStartThatCannotReadWhatRanIsNoStepBack)
+{
+    Commit();
+    Commit();
+    const std::string before = Running();
+    for (const bool isCommitted : {false, true}) {
+        SCOPED_TRACE(isCommitted);
+        Commit();
+        user.reset();
+        SwitchOff();
+        std::map<std::string, std::string> files;
+        for (const char *path : {"data/app/config.dat", "../runbak/data/app/config.dat", "data/box/running.dat"})
+            if (std::filesystem::exists(Real(path))) {
+                files[Real(path)] = FileContent(Real(path));
+                std::ofstream(Real(path)) << "unreadable";
+            }
+        Start();
+        const std::string older = Running();
+        EXPECT_NE(older, before);
+        user = std::make_unique<User>(*this);
+        if (isCommitted)
+            Commit();
+        user.reset();
+        SwitchOff();
+        for (const auto &[path, content] : files)
+            if (FileContent(path) == "unreadable")
+                std::ofstream(path) << content;
+        Start();
+        user = std::make_unique<User>(*this);
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), MINUTE_MS).result, 0u);
+        EXPECT_EQ(Running(), isCommitted ? older : before);
     }
 }
 
