@@ -405,6 +405,8 @@ void FinishHaSwitch()
     ++agent.life;
     SetRole(role);
     TellState();
+    if (std::exchange(agent.asked, false)) // by the other board, and the component's last life has not answered
+        Tell(NewControl(Control::HaRefused));
     const auto prompt = agent.answers.find(PLT_HA_PROMPT_PRIMARY);
     const bool isNeeded = role == Standby && !agent.other.component && prompt != agent.answers.end() && !prompt->second;
     RenewComponent();

@@ -93,7 +93,9 @@ TEST(DISABLED_Child, Board)
     auto onMessage = [](DMS_MSG *msg, CFG_LOCAL_DATA *) {
         if (DMS_MsgRecvIidGet(msg) != 0x0024) {
             std::string asked = reinterpret_cast<char *>(msg) + 8;
-            if (asked == "switch")
+            if (asked == "renew and switch")
+                PLT_HaRenewStandby();
+            if (asked.ends_with("switch"))
                 PLT_HaSwitch();
             return SendText(own, DMS_MsgSendCidGet(msg), "board " + std::to_string(Setting("CHILD_BOARD")) + story);
         }
@@ -165,7 +167,7 @@ protected:
                 return false;
             Until([&] { return !cli.texts.empty(); }, 500); // what went to a dying process is lost
             last = cli.texts.empty() ? "" : cli.texts.back();
-            return last == answer;
+            return last.ends_with(answer);
         });
     }
     std::filesystem::path bus;
@@ -308,6 +310,18 @@ TEST_F(BusTest, StandbyBoardTakesOver)
     standby.End(SIGKILL);
     EXPECT_TRUE(AnswerIs(PLT_CFG_PID, "?", "board 1 made 08 0b 0d 0b 0a made 08 09")) << last;
     EXPECT_EQ(0, master.End(SIGTERM)); // stops in good order
+}
+
+// It hears of both at once.
+TEST_F(BusTest, StandbyBoardThatBeginsAnewLeavesTheOtherOneActive)
+{
+    const Child master("Board", 1, 0), standby("Board", 2, 1);
+    EXPECT_TRUE(AnswerIs(PLT_CFG_PID, "?", "board 1 made 08 0b")) << last;
+    standby.Signal(SIGSTOP);
+    SendText(Cli, PLT_CFG_PID, "renew and switch");
+    EXPECT_TRUE(AnswerIs(PLT_CFG_PID, "?", "board 1 made 08 0b 0a")) << last;
+    standby.Signal(SIGCONT);
+    EXPECT_TRUE(AnswerIs(PLT_CFG_PID, "?", " made 08 0b")) << last;
 }
 
 } // namespace
