@@ -160,6 +160,8 @@ void Host::StartPartners()
 // component's next word, and keeps all later ones waiting.
 uint32_t Host::Destruct(CFG_LOCAL_DATA *component)
 {
+    if (running)
+        PrepareRenewal(component);
     const uint32_t destructed = CFG_CompDestruct(component);
     ForgetAnswers(0);
     if (running)

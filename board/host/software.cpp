@@ -9,9 +9,12 @@
 
 #include "board/language/configuration_file.h"
 #include "file/startup/own_start.h"
+#include "file/startup/point_base.h"
 #include "frame/failure.h"
+#include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/cfgdb/board_data.h"
+#include "platform/messaging/ha.h"
 #include "platform/model/translation.h"
 #include "platform/system/protected_file.h"
 #include "restore/database/own_database.h"
@@ -258,6 +261,13 @@ void RestartWith(Version version)
 Version VersionAtRestart()
 {
     return static_cast<Version>(PLT_SysNumber("rpm", "restart_with", NO_VERSION));
+}
+
+void PrepareRenewal(CFG_LOCAL_DATA *component)
+{
+    uint32_t role = CFG_HA_ROLE_STANDBY;
+    if (component && IsRenewalAhead() && !HAF_GetSelfHaState(component->ThisCid, &role) && role == CFG_HA_ROLE_MASTER)
+        SetChoiceAside((FolderOf(forRenewal) + DATABASE).c_str(), component);
 }
 
 bool InstallForRenewal()

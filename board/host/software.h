@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/forward.h"
+
 namespace board
 {
 
@@ -52,6 +54,8 @@ bool IsRenewalAhead();
 void RestartWith(Version version);
 Version VersionAtRestart();
 
+// The host calls this before the component ends to begin anew.
+void PrepareRenewal(CFG_LOCAL_DATA *component);
 // The host calls them while there is no component. True: the model is another one now.
 bool InstallForRenewal();
 uint32_t InstallForStart();

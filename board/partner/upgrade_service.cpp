@@ -174,6 +174,7 @@ void NoteUpgradeOver(bool confirmed)
     if (confirmed)
         PLT_SysSet("rpm", "upgrade_flag", "1");
     PLT_SysSet("rpm", "issu", "0");
+    ChooseAgain(g_pstCfgThis);
 }
 
 // While this object lives, this board carries out a step of an upgrade: no other order begins, and nothing else makes

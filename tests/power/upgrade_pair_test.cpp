@@ -135,6 +135,26 @@ TEST_F(NewVersion, TakesNoCommitFromTheBoardThatGoesOnWithoutIt)
     }
 }
 
+// This board has begun with the new version, and has to go back to what ran. Nobody has started it.
+TEST_F(NewVersion, OfADeadBoardLeavesTheChosenFileToTheNextStart)
+{
+    Fill();
+    SwitchOver();
+    EXPECT_EQ(AskOther("save old.cfg"), "");
+    const std::string old = Running();
+    EXPECT_THAT(AskOther("port port3 mtu 2000\ncommit\nstartup old.cfg"), testing::HasSubstr("old.cfg"));
+    const std::string all = Running();
+    board::Task<uint32_t> order = Begin(UpgradeOrder::START, NextProduct());
+    StepUntil([] { return IsNew(); });
+    other.Stop(SIGKILL);
+    ASSERT_TRUE(Run([&] { return Local() && IsActive() && Host().IsReady() && !RPM_IsOnIssuStat(); }, MINUTE_MS));
+    EXPECT_FALSE(IsNew());
+    EXPECT_EQ(Running(), all);
+    configuration.uiRole = CFG_HA_ROLE_MASTER;
+    Restart();
+    EXPECT_EQ(Running(), old);
+}
+
 TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)
 {
     Fill();

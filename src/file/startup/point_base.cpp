@@ -1,5 +1,8 @@
 #include "file/startup/point_base.h"
 
+#include <string>
+#include <utility>
+
 #include "backup/event/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
@@ -283,6 +286,43 @@ void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     NoteChoice(uiVrID, false, pstLocal);
     if (uiVrID == 0)
         LeaveWhatRuns("reset next startup config", 1, pstLocal);
+}
+
+namespace
+{
+
+// It outlives the component.
+struct {
+    std::string file; // empty: none
+    uint32_t uiFlowId = 0;
+} g_stAside;
+
+} // namespace
+
+void SetChoiceAside(const char *szDatabase, CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_FILE_NAME_LEN] = "";
+    Identity stId;
+    if (!PLT_DmArePointsVoid() || ChoiceOf(0, pstLocal) != Choice::CHOSEN ||
+        CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szName, pstLocal) || !*szName ||
+        !ReadIdentity(szDatabase, stId, pstLocal))
+        return;
+    SetChoice(0, Choice::COMMITTED, pstLocal);
+    uint32_t uiRet = CMF_DBDiff_DeleteAll(0, "choice set aside", pstLocal);
+    if (!uiRet)
+        uiRet = CMF_DBDiff_UpdateBaseID(0, stId.uiFlowId, "choice set aside", pstLocal);
+    if (Report(uiRet, "SetChoiceAside"))
+        return SetChoice(0, Choice::CHOSEN, pstLocal);
+    g_stAside = {szName, stId.uiFlowId};
+}
+
+void ChooseAgain(CFG_LOCAL_DATA *pstLocal)
+{
+    const auto [file, uiFlowId] = std::exchange(g_stAside, {});
+    uint32_t uiRuns = 0;
+    if (!file.empty() && IsActiveBoard(pstLocal) &&
+        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiRuns, nullptr, pstLocal) == CFG_OK && uiRuns == uiFlowId)
+        Report(ChooseNextStartupFile(pstLocal->uiLrID, 0, file.c_str(), false, pstLocal), "ChooseAgain");
 }
 
 // ---- Starts ---------------------------------------------------------------------------------------

@@ -14,6 +14,9 @@
 //   choice of another file with the running configuration      the store's         anew    NONE
 //   choice of another configuration, or of no file             0                   goes    CHOSEN
 //   deletion of the configuration data                         0                   goes    DELETED; NONE if a file stays
+//   active board's component begins anew in an upgrade, and
+//     nobody has started the board                             the store's         anew    CHOSEN -> COMMITTED until the
+//                                                                                          upgrade is over
 //   start that takes the startup file                          the file's, or 0    goes    NONE
 //                                                              for a text
 //   start that goes on with what ran; start that cannot load
@@ -66,6 +69,12 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
                                CFG_LOCAL_DATA *pstLocal);
 // The domain has no next startup file any more.
 void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+
+// Before the active board's component begins anew in an upgrade, as behind a take-over that has failed: it goes on with
+// that database, which has what ran, and a chosen file waits until the upgrade is over. A start before that gives what
+// runs.
+void SetChoiceAside(const char *szDatabase, CFG_LOCAL_DATA *pstLocal);
+void ChooseAgain(CFG_LOCAL_DATA *pstLocal); // unless somebody has committed since
 
 // On the standby: whether a start would go by its points, and not by the database of an upgrade that it has joined.
 bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal);
