@@ -363,8 +363,10 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
 
 void Boards::Take(const std::string &name, const std::function<void(Boards &)> &step)
 {
-    if (name.starts_with("red.") && !DoesRedRun())
+    if (name.starts_with("red.") && !DoesRedRun()) {
+        room = Room::PLENTY; // the next step is not for little room
         return;
+    }
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
     written.clear(), isOtherDisk = isOtherRed = false;
