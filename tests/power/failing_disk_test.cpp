@@ -321,6 +321,19 @@ const Work WORKS[] = {
              board.Answer(user.Session().SetStartup("late.cfg"));
          return {true, true};
      }},
+    {"CommitBetweenSaveAndChoiceInLittleRoom", "new",
+     [](FaultyDisk &board) -> Told {
+         constexpr uint32_t FOR_NO_DATABASE_KB = 20;
+         User user(board);
+         const bool isSaved = !board.Answer(user.Session().Save("late.cfg"));
+         if (board.CommitNew(user, {}))
+             return {false, false};
+         PLT_SetDiskFree(FOR_NO_DATABASE_KB);
+         if (isSaved)
+             board.Answer(user.Session().SetStartup("late.cfg", true));
+         PLT_SetDiskFree(UINT32_MAX);
+         return {true, true};
+     }},
 };
 INSTANTIATE_TEST_SUITE_P(Works, FaultyRequest, testing::ValuesIn(WORKS), testing::PrintToStringParamName());
 

@@ -257,8 +257,12 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     // Whoever chooses what runs gives up no commit, also of a virtual system. So that goes on while the name changes.
     // Where something else waits for the next start, a store would give that up before the choice counts.
     const bool bWaits = !bSaved && PLT_DmDoPointsWait();
-    if (bPoints && bRuns && !bBuilds && (bWaits || WriteStore(pstLocal)))
-        bRuns = false;
+    if (bPoints && bRuns && !bBuilds) {
+        const uint32_t uiRet = bWaits ? CFG_OK : WriteStore(pstLocal);
+        if (uiRet && !HasWhatRuns(uiLrID, uiVrID, szName, pstLocal)) // somebody has committed since the save
+            return Fail(uiRet, "NoStore");
+        bRuns = !bWaits && !uiRet;
+    }
     const bool bOther = bPoints && !bRuns;
     if (uint32_t uiRet = bOther ? PLT_DmExpectStartup(szName) : CFG_OK)
         return Fail(uiRet, "ExpectStartup");
