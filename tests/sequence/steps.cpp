@@ -248,6 +248,7 @@ World OneBoardWorld()
         "cfg choose:old.cfg start:network choose:old.cfg upgrade",
         "saving edit upgrade start:network hours",
         "dat choose:old.dat restart commit little-room restart",
+        "waiting choose:nothing commit choose:same",
     };
     return world;
 }

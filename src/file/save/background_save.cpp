@@ -202,7 +202,7 @@ void EndOfSave(void *pvPrivate, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiSave = pstAutoSave->TransId;
     EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_LOCAL_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
     if (uiRet == CFG_OK)
-        TakeAsStartupFile(uiVrID, pstLocal);
+        TakeAsStartupFile(uiVrID, job->bForCommits, pstLocal);
     if (uiRet || job->bForCommits)
         return; // the startup file may not have changed, so the servers need no copy
     pstAutoSave->uiLastConfigId = job->uiUserConfigId;

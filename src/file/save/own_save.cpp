@@ -159,13 +159,13 @@ void SaveCommits(CFG_LOCAL_DATA *pstLocal)
     Save(0, pstLocal);
 }
 
-void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+void TakeAsStartupFile(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr InnerRequest REQUEST{
         CFG_SUB_TRANS_SET_STARTUP, CFG_SUB_SET_STARTUP_MS, CFG_ACTION_SET_STARTUP, 7, "SETSTARTUP", "ACTIONSETSTARTUP"};
     CFG_SET_STARTUP_REC stRec{.ucByOperation = CFG_STARTUP_BY_BOARD};
     const std::string file = FileOfOwnSave(uiVrID, pstLocal);
-    if (ChoiceOf(uiVrID, pstLocal) == Choice::CHOSEN || file == NextStartupFile(uiVrID, pstLocal) ||
+    if (WhatToSave(uiVrID, bForCommits, pstLocal) != OwnSave::FILE || file == NextStartupFile(uiVrID, pstLocal) ||
         CopyText(stRec.szFileName, file.c_str()))
         return;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;

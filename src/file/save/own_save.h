@@ -51,6 +51,6 @@ bool HasMissedCommits(CFG_LOCAL_DATA *pstLocal);
 // startup file.
 void KeepMissedCommits(CFG_LOCAL_DATA *pstLocal);
 void SaveCommits(CFG_LOCAL_DATA *pstLocal); // after a commit that asks for it, as there are too many points
-// The board has saved a domain under the usual name. This makes the saved file the startup file, if it is not. Otherwise
-// the next start would not read the saved file.
-void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// A save of the board's own has ended. If it has written the domain's usual file, this makes that the startup file:
+// otherwise the next start would not read it. An older file with that name counts for nothing.
+void TakeAsStartupFile(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal);
