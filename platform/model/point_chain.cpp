@@ -159,6 +159,7 @@ void PointChain::Forget()
     m_log.Close();
     m_sealedAt = m_lastWaiting = 0;
     m_open = m_waits = m_sealed = m_broken = m_hasBase = m_hasExtra = false;
+    m_mayExpectChoice = true; // its note may lie there
     m_points.clear();
     m_trials.clear();
     m_owner.clear();
@@ -329,6 +330,8 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     GiveUpUnread();
     if (uint32_t code = ForgetOwner())
         return OfPoint(code);
+    if (uint32_t code = ExpectChoice("")) // a standby's: the active board died before the base came
+        return OfPoint(code);
     // The note goes first, so it may name a point that was never written.
     std::map<uint32_t, uint32_t> trials(m_trials.begin(), m_trials.lower_bound(head.first));
     if (trial)
@@ -428,7 +431,11 @@ void PointChain::ReadNotes()
 
 uint32_t PointChain::ExpectChoice(const std::string &name)
 {
-    return WriteNote(CHOICE_NOTE, name);
+    if (name.empty() && !m_mayExpectChoice)
+        return PLT_OK;
+    const uint32_t code = WriteNote(CHOICE_NOTE, name);
+    m_mayExpectChoice = code || !name.empty();
+    return code;
 }
 
 uint32_t PointChain::ForgetOwner()

@@ -76,7 +76,7 @@ public:
     uint32_t UndoTrials();
 
     // Should the board end before the base is set again, and start from that file, the base is 0.
-    // An empty name takes that back.
+    // An empty name takes that back, and so does a new point.
     uint32_t ExpectChoice(const std::string &name);
     // The only database that the points may be merged into, by a note of older software; empty: any. A new point and
     // DeleteAll end that.
@@ -130,8 +130,9 @@ private:
     bool m_mayHaveLost = false;
     bool m_cannotRead = false; // the point that was to be read last
     bool m_isUnread = false;   // something waits for the next start
-    bool m_sealed = false;     // the log holds nothing but the seal
-    uint32_t m_sealedAt = 0;   // the point that it names, unless that was deleted since
+    bool m_mayExpectChoice = true;
+    bool m_sealed = false;   // the log holds nothing but the seal
+    uint32_t m_sealedAt = 0; // the point that it names, unless that was deleted since
     std::string m_folder;
     std::map<uint32_t, Point> m_points;
     std::string m_owner;

@@ -351,6 +351,16 @@ TEST_F(CommitTest, TellsWhichPointsAReStartMayTrust)
     PLT_SetDiskFree(UINT32_MAX);
     EXPECT_EQ(0x8015CDu, state());
     EXPECT_EQ(5u, base);
+
+    // Somebody chooses another file, and the board is left without the new base. A commit behind that counts.
+    for (const bool commits : {true, false}) {
+        ASSERT_EQ(0u, PLT_DmExpectStartup("old.cfg"));
+        ASSERT_EQ(0u, CFG_SetNextStartupFile(0, 0, "old.cfg", nullptr));
+        SetMtu(session, "port0", 6);
+        ASSERT_EQ(0u, commits ? Commit(session) : 0);
+        state();
+        EXPECT_EQ(commits ? 5u : 0u, base);
+    }
 }
 
 // Committed configuration that cannot be merged is kept for whoever looks for it.
