@@ -348,9 +348,10 @@ private:
         uint32_t result = co_await Announce(CFG_ISSU_ROLLBACKING);
         if (!result && handsOver)
             result = co_await HandOver(PREVIOUS);
-        else if (!result && Runs(PREVIOUS))
+        else if (!result && Runs(PREVIOUS)) {
+            RestartWith(PREVIOUS); // a board that was alone would get the next one
             result = co_await End(false);
-        else if (!result && failed != CFG_ERR_BACKUP_GONE_ON_BATCH_BAK)
+        } else if (!result && failed != CFG_ERR_BACKUP_GONE_ON_BATCH_BAK)
             result = failed;
         co_return result;
     }

@@ -300,6 +300,19 @@ TEST_F(Version, AStartWithoutRoomHasItAndKeepsEachCommit)
     EXPECT_THAT(Running(), HasSubstr("port early"));
 }
 
+// The next start would bring it, whatever its user has said.
+TEST_F(Version, OneThatWasOnlyPreparedIsGivenUpWithoutRoom)
+{
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    PLT_SetDiskFree(0);
+    EXPECT_EQ(Order(UpgradeOrder::ABORT), 0u);
+    PLT_SetDiskFree(UINT32_MAX);
+    ASSERT_EQ(Commit("port later"), 0u);
+    Restart();
+    ExpectOld();
+    EXPECT_THAT(Running(), HasSubstr("port later"));
+}
+
 // The active one would be the standby, and could not be filled.
 TEST_F(Version, IsRefusedAtOnceWhenEitherBoardHasNoRoomForIt)
 {
