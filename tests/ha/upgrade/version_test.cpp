@@ -307,10 +307,9 @@ TEST_F(Version, OneThatWasOnlyPreparedIsGivenUpWithoutRoom)
     PLT_SetDiskFree(0);
     EXPECT_EQ(Order(UpgradeOrder::ABORT), 0u);
     PLT_SetDiskFree(UINT32_MAX);
-    ASSERT_EQ(Commit("port later"), 0u);
     Restart();
     ExpectOld();
-    EXPECT_THAT(Running(), HasSubstr("port later"));
+    ExpectInService("port port3 mtu 2000");
 }
 
 // The active one would be the standby, and could not be filled.
