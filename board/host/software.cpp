@@ -276,8 +276,10 @@ bool InstallForRenewal()
     if (version == NO_VERSION)
         return false;
     const bool isOther = !Runs(version);
-    Install(version);
-    return isOther;
+    if (!Install(version) || VersionAtRestart() == OWN)
+        return isOther;
+    InstallForStart(); // it makes room
+    return true;
 }
 
 uint32_t InstallForStart()

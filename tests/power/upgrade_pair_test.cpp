@@ -136,23 +136,84 @@ TEST_F(NewVersion, TakesNoCommitFromTheBoardThatGoesOnWithoutIt)
 }
 
 // This board has begun with the new version, and has to go back to what ran. Nobody has started it.
-TEST_F(NewVersion, OfADeadBoardLeavesTheChosenFileToTheNextStart)
+class ChoiceInUpgrade : public NewVersion
+{
+protected:
+    void LoseOther(uint32_t freeKb)
+    {
+        Fill();
+        SwitchOver();
+        EXPECT_EQ(AskOther("save old.cfg"), "");
+        old = Running();
+        EXPECT_EQ(AskOther("port port4 mtu 2000\ncommit\nsave newer.cfg"), "");
+        newer = Running();
+        EXPECT_THAT(AskOther("port port3 mtu 2000\ncommit\nstartup old.cfg"), testing::HasSubstr("old.cfg"));
+        all = Running();
+        order = Begin(UpgradeOrder::START, NextProduct());
+        StepUntil([] { return IsNew(); });
+        other.Stop(SIGKILL);
+        PLT_SetDiskFree(freeKb);
+    }
+    void ExpectAtNextStart(const std::string &expected)
+    {
+        ASSERT_TRUE(Run([&] { return Local() && IsActive() && Host().IsReady() && !RPM_IsOnIssuStat(); }, MINUTE_MS));
+        PLT_SetDiskFree(UINT32_MAX);
+        EXPECT_FALSE(IsNew());
+        EXPECT_EQ(Running(), all);
+        configuration.uiRole = CFG_HA_ROLE_MASTER;
+        Restart();
+        EXPECT_EQ(Running(), expected);
+    }
+    std::string old, newer, all;
+    board::Task<uint32_t> order;
+};
+
+TEST_F(ChoiceInUpgrade, OutlastsTheDeathOfTheOtherBoard)
+{
+    LoseOther(UINT32_MAX);
+    ExpectAtNextStart(old);
+}
+
+TEST_F(ChoiceInUpgrade, AndWhatRunsOutlastItOnAFullDisk)
+{
+    LoseOther(0);
+    ExpectAtNextStart(old);
+}
+
+// The other board was to take over.
+TEST_F(ChoiceInUpgrade, AndWhatRunsOutlastAHandOverWithoutRoom)
 {
     Fill();
-    SwitchOver();
-    EXPECT_EQ(AskOther("save old.cfg"), "");
-    const std::string old = Running();
-    EXPECT_THAT(AskOther("port port3 mtu 2000\ncommit\nstartup old.cfg"), testing::HasSubstr("old.cfg"));
-    const std::string all = Running();
-    board::Task<uint32_t> order = Begin(UpgradeOrder::START, NextProduct());
-    StepUntil([] { return IsNew(); });
-    other.Stop(SIGKILL);
-    ASSERT_TRUE(Run([&] { return Local() && IsActive() && Host().IsReady() && !RPM_IsOnIssuStat(); }, MINUTE_MS));
-    EXPECT_FALSE(IsNew());
-    EXPECT_EQ(Running(), all);
-    configuration.uiRole = CFG_HA_ROLE_MASTER;
-    Restart();
-    EXPECT_EQ(Running(), old);
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().Save("old.cfg"), MINUTE_MS).result, 0u);
+    old = Running();
+    EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+    all = Running();
+    EXPECT_EQ(Ask(user.Session().SetStartup("old.cfg"), MINUTE_MS).result, 0u);
+    EXPECT_EQ(user.End(), 0u);
+    {
+        const BeforeEachMessage death([&] {
+            if (Local()->uiIssuSubState == CFG_ISSU_SUB_STANDBY_SERVES) {
+                other.Stop(SIGKILL);
+                PLT_SetDiskFree(0);
+            }
+        });
+        EXPECT_NE(StartUpgrade(), 0u);
+    }
+    ExpectAtNextStart(old);
+}
+
+TEST_F(ChoiceInUpgrade, GivesWayToOneThatSomebodyMakesBeforeItIsOver)
+{
+    LoseOther(UINT32_MAX);
+    const auto serves = [&] { return Local() && IsActive() && Local()->CompState == CFG_COMP_STATE_DATA_READY; };
+    for (uint32_t passed = 0; passed < MINUTE_MS && !Run(serves, 0); passed += 50)
+        PLT_Advance(50);
+    ASSERT_TRUE(RPM_IsOnIssuStat()) << "it is over already";
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().SetStartup("newer.cfg"), MINUTE_MS).result, 0u);
+    EXPECT_EQ(user.End(), 0u);
+    ExpectAtNextStart(newer);
 }
 
 TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)

@@ -324,7 +324,9 @@ void ChooseAgain(CFG_LOCAL_DATA *pstLocal)
 {
     const auto [file, uiFlowId] = std::exchange(g_stAside, {});
     uint32_t uiRuns = 0;
-    if (!file.empty() && IsActiveBoard(pstLocal) &&
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    if (!file.empty() && IsActiveBoard(pstLocal) && ChoiceOf(0, pstLocal) == Choice::COMMITTED &&
+        CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szNext, pstLocal) == CFG_OK && szNext == file &&
         CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiRuns, nullptr, pstLocal) == CFG_OK && uiRuns == uiFlowId)
         Report(ChooseNextStartupFile(pstLocal->uiLrID, 0, file.c_str(), false, pstLocal), "ChooseAgain");
 }

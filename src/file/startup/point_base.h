@@ -74,7 +74,7 @@ void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // that database, which has what ran, and a chosen file waits until the upgrade is over. A start before that gives what
 // runs.
 void SetChoiceAside(const char *szDatabase, CFG_LOCAL_DATA *pstLocal);
-void ChooseAgain(CFG_LOCAL_DATA *pstLocal); // unless somebody has committed since
+void ChooseAgain(CFG_LOCAL_DATA *pstLocal); // unless somebody has committed, saved or chosen since
 
 // On the standby: whether a start would go by its points, and not by the database of an upgrade that it has joined.
 bool HasOwnNextStart(const CFG_LOCAL_DATA *pstLocal);
