@@ -548,11 +548,12 @@ private:
         uint32_t result = CFG_OK;
         while (!isOver() && !HasSoftwareOf(software)) {
             result = FollowSoftware(software);
-            if (!result) {
+            if (!result)
                 result = co_await Renew();
-                break;
-            }
-            co_await ticker.Until(isOver, LOCK_MS); // there is no room for it yet
+            if (!result)
+                result = co_await Await([] { return !IsRenewalAhead(); }, LOCK_MS);
+            if (!HasSoftwareOf(software))
+                co_await ticker.Until(isOver, LOCK_MS); // there is no room for it yet, or only to put it aside
         }
         co_return result;
     }

@@ -283,6 +283,23 @@ TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
     EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
 }
 
+// The room may do only for putting it aside.
+TEST_F(Version, ALateStandbyGetsItAsSoonAsItCanBeInstalled)
+{
+    Fill();
+    KillStandby();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    Restart();
+    const std::string obstacle = other.Folder() + "/qebv8/os/run/data/master.cpnew";
+    std::filesystem::create_directory(obstacle);
+    other.Start(folder);
+    EXPECT_FALSE(Run([&] { return HasStandby(); }, 5000));
+    std::filesystem::remove(obstacle);
+    EXPECT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    StartAlone(true);
+    ExpectNew();
+}
+
 // What it has is not over before that has its place, and serves meanwhile.
 TEST_F(Version, AStartWithoutRoomHasItAndKeepsEachCommit)
 {
