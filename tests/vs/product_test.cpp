@@ -555,6 +555,7 @@ TEST_F(VirtualSystems, WhatWaitsForTheNextStartIsGivenUpByItsUsersOnly)
                     if (!PLT_Step())
                         PLT_Advance(10);
                 CopyDisk(folder, folder + ".cut");
+                PLT_Advance(MINUTE_MS); // an end in the midst of all that would lose memory
             }
             PutDiskBack(folder + ".cut", folder);
         } else {
