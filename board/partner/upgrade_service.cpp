@@ -528,6 +528,8 @@ private:
             co_await ticker.Next();
             co_return CFG_ERR_INVLID_MIM_VER;
         }
+        if (!Runs(version)) // something else has taken the room meanwhile
+            co_return PLT_ERR_DISK_FULL;
         const uint32_t result = co_await Await(
             [] { return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY; }, STEP_MS);
         co_return result;

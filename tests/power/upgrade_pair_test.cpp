@@ -216,6 +216,25 @@ TEST_F(ChoiceInUpgrade, GivesWayToOneThatSomebodyMakesBeforeItIsOver)
     ExpectAtNextStart(newer);
 }
 
+// This board has found room for it, and something else takes that.
+TEST_F(NewVersion, IsRefusedAtOnceWhenTheStandbyLacksTheRoomAfterAll)
+{
+    Fill();
+    SwitchOver();
+    EXPECT_EQ(AskOther("port port3 mtu 2000\ncommit"), "");
+    const std::string all = Running();
+    other.Type(UpgradeTo(NextProduct()));
+    StepUntil([] { return RPM_IsOnIssuStat(); });
+    PLT_SetDiskFree(0);
+    EXPECT_TRUE(Run([] { return !RPM_IsOnIssuStat(); }, MINUTE_MS));
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_THAT(other.Shown(), testing::HasSubstr("the disk is full"));
+    EXPECT_TRUE(Run([&] { return IsFilled(); }, 2 * MINUTE_MS));
+    TakeOver();
+    EXPECT_EQ(Running(), all);
+    EXPECT_EQ(Commit("port port4 mtu 2000"), 0u);
+}
+
 TEST_F(NewVersion, TakesNothingFromABoardThatJoinsItBeforeThatHasItsCopy)
 {
     Fill();
