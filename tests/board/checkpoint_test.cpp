@@ -418,12 +418,8 @@ TEST_F(CheckpointScenario, AStartThatCannotReadWhatRanIsNoStepBack)
         Commit();
         user.reset();
         SwitchOff();
-        std::map<std::string, std::string> files;
-        for (const char *path : {"data/app/config.dat", "../runbak/data/app/config.dat", "data/box/running.dat"})
-            if (std::filesystem::exists(Real(path))) {
-                files[Real(path)] = FileContent(Real(path));
-                std::ofstream(Real(path)) << "unreadable";
-            }
+        const UnreadableFiles databases(
+            {Real("data/app/config.dat"), Real("../runbak/data/app/config.dat"), Real("data/box/running.dat")});
         Start();
         const std::string older = Running();
         EXPECT_NE(older, before);
@@ -432,9 +428,7 @@ TEST_F(CheckpointScenario, AStartThatCannotReadWhatRanIsNoStepBack)
             Commit();
         user.reset();
         SwitchOff();
-        for (const auto &[path, content] : files)
-            if (FileContent(path) == "unreadable")
-                std::ofstream(path) << content;
+        databases.Mend();
         Start();
         user = std::make_unique<User>(*this);
         EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), MINUTE_MS).result, 0u);

@@ -1,8 +1,6 @@
 // One call on the road of a request or of a start fails, or all from it on: no answer is false, what was answered
 // outlasts the next start, and nobody waits for ever. A few calls, spread over each road; DISK_FAULTS sets how many.
 #include <filesystem>
-#include <fstream>
-#include <map>
 #include <optional>
 #include <ostream>
 
@@ -116,14 +114,13 @@ TEST_F(FaultyDisk, ARefusedChoiceGivesUpNothingThatWaits)
     Restart();
     EXPECT_EQ(Choose("main.dat"), 0u);
     Commit("port waits");
-    const std::string whole = Running(), unread(300, '#');
+    const std::string whole = Running();
     ShutDown();
-    std::map<std::string, std::string> files;
+    std::vector<std::string> paths;
     for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
         if (const std::string name = entry.path().filename(); name == "config.dat" || name == "running.dat")
-            files[entry.path()] = ContentOf(entry.path());
-    for (const auto &[file, content] : files)
-        std::ofstream(file) << unread;
+            paths.push_back(entry.path());
+    const UnreadableFiles databases(paths);
     CopyDisk(folder, folder + ".whole");
     std::vector<DiskPlan> plans(1);
     for (size_t i = 0; i < plans.size() && !HasFatalFailure(); ++i) {
@@ -137,9 +134,7 @@ TEST_F(FaultyDisk, ARefusedChoiceGivesUpNothingThatWaits)
         SCOPED_TRACE(failing->Failed());
         failing.reset();
         SwitchOff();
-        for (const auto &[file, content] : files)
-            if (ContentOf(file) == unread)
-                std::ofstream(file) << content;
+        databases.Mend();
         Start();
         if (result) {
             EXPECT_EQ(Running(), whole);

@@ -1,6 +1,5 @@
 // What the next start gives after saves, choices and trials.
 
-#include <map>
 #include <optional>
 
 #include "board/partner/upgrade_service.h"
@@ -13,6 +12,7 @@
 #include "restore/database/adaptation_file.h"
 #include "restore/source/chain.h"
 #include "saved_board.h"
+#include "tests/fixture/disk.h"
 #include "tests/fixture/model.h"
 #include "tests/fixture/server.h"
 
@@ -323,20 +323,17 @@ TEST_P(EachKind, CommitsAfterAStartWithoutADamagedFileAreKept)
 TEST_P(EachKind, WhatAStartCannotReadWaitsUntilSomethingElseIsInItsPlace)
 {
     Settle(mine);
-    const std::string unread(300, '#');
     for (const std::string meanwhile : {"nothing", "a save that fails", "an upgrade", "a commit"}) {
         SCOPED_TRACE(meanwhile);
         Commit("port before" + std::to_string(meanwhile.size()));
         std::string due = Running();
         ShutDown();
-        std::map<std::string, std::string> files;
+        std::vector<std::string> paths;
         for (const std::string area : {"/qebv8/os/run/", "/qebv8/os/runbak/"})
             for (const std::string &name :
                  {"home/" + mine, std::string("data/app/config.dat"), std::string("data/box/running.dat")})
-                if (const std::string file = folder + area + name; fs::exists(file)) {
-                    files[file] = ContentOf(file);
-                    std::ofstream(file) << unread;
-                }
+                paths.push_back(folder + area + name);
+        const UnreadableFiles saved(paths);
         Start();
         EXPECT_THAT(board::ReportOfStart().text, HasSubstr("start again before you commit"));
         Pass(2 * 3600 * 1000); // nor does the board save by itself
@@ -352,9 +349,7 @@ TEST_P(EachKind, WhatAStartCannotReadWaitsUntilSomethingElseIsInItsPlace)
             due = Running();
         }
         SwitchOff();
-        for (const auto &[file, content] : files)
-            if (ContentOf(file) == unread)
-                std::ofstream(file) << content;
+        saved.Mend();
         Start();
         EXPECT_EQ(Running(), due);
     }

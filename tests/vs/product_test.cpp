@@ -536,7 +536,6 @@ TEST_F(VirtualSystems, WhatWaitsForTheNextStartIsGivenUpByItsUsersOnly)
     ASSERT_EQ(SaveForNextStart(0, "startup.dat"), 0u);
     ASSERT_EQ(Choose("main.cfg"), 0u);
     Restart();
-    const std::string store = Real("data/box/running.dat"), unread(300, '#');
     for (int meanwhile : {POWER_CUT, NOTHING, SAVE, COMMIT, MISSED_COMMIT}) {
         SCOPED_TRACE(meanwhile);
         ASSERT_TRUE(ComesToRun(RED));
@@ -544,9 +543,8 @@ TEST_F(VirtualSystems, WhatWaitsForTheNextStartIsGivenUpByItsUsersOnly)
         ASSERT_EQ(Configure(RED, {"vlan 3 10" + number}), 0u);
         std::string expected = Running(RED);
         SwitchOff();
-        const std::string content = FileContent(store);
-        for (const std::string &file : {store, Real("data/app/config.dat"), Real("../runbak/data/app/config.dat")})
-            std::ofstream(file) << unread;
+        const UnreadableFiles databases(
+            {Real("data/box/running.dat"), Real("data/app/config.dat"), Real("../runbak/data/app/config.dat")});
         if (meanwhile == POWER_CUT) {
             {
                 board::Host host(folder, configuration);
@@ -572,8 +570,7 @@ TEST_F(VirtualSystems, WhatWaitsForTheNextStartIsGivenUpByItsUsersOnly)
             expected = Running(RED);
         }
         SwitchOff();
-        if (FileContent(store) == unread)
-            std::ofstream(store) << content;
+        databases.Mend();
         Start();
         ASSERT_TRUE(ComesToRun(RED));
         EXPECT_EQ(Running(RED), expected);
