@@ -63,6 +63,14 @@ uint32_t Write(FILE *pstFile, const char *pcText, size_t ulLen)
     return iLen < 0 || static_cast<size_t>(iLen) != ulLen ? Fail(CFG_ERR_FILE_WRITE_FAIL, "WriteSaveFile") : CFG_OK;
 }
 
+bool IsSame(const char *szWhat, const char *szOldFile, const char *szSaveFile, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_IsVsysConfigSame(szOldFile, szSaveFile, pstLocal))
+        return false;
+    CFG_DEBUG("[SaveVsys]%s file %s and save file %s are the same.", szWhat, szOldFile, szSaveFile);
+    return true;
+}
+
 // The merged text is new, so it gets a code of its own before it counts. Where the old text was changed from outside, that
 // change is in the new one, too, which then keeps the old code: it fails its check as before.
 uint32_t Sign(const char *szOldFile, const char *szSaveFile)
@@ -73,17 +81,6 @@ uint32_t Sign(const char *szOldFile, const char *szSaveFile)
         uiRet = DEP_AddHmac2CfgFile(szSaveFile, 1, &stRes);
     DEP_ClearHmacRecalRes(&stRes);
     return Report(uiRet, "SignMerged");
-}
-
-// What a merged text needs before it takes its place. Nothing is to be done with one that has changed nothing.
-uint32_t Accept(const char *szWhat, const char *szOldFile, const char *szSaveFile, bool *pbSame,
-                CFG_LOCAL_DATA *pstLocal)
-{
-    *pbSame = CFG_IsVsysConfigSame(szOldFile, szSaveFile, pstLocal);
-    if (!*pbSame)
-        return Sign(szOldFile, szSaveFile);
-    CFG_DEBUG("[SaveVsys]%s file %s and save file %s are the same.", szWhat, szOldFile, szSaveFile);
-    return CFG_OK;
 }
 
 typedef uint32_t FinishFn(CFG_SAVE_CONTEXT *pstSave, const char *szOldFile, const char *szSaveFile,
@@ -392,8 +389,9 @@ uint32_t CFG_WriteVsysConfig2File(CFG_SAVE_CONTEXT *, FILE *pstSaveFile, FILE *p
 uint32_t CFG_RenameVsysCfgSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldFile, const char *szSaveFile,
                                    const char *szVsysFile, CFG_LOCAL_DATA *pstLocal)
 {
-    bool bSame = false;
-    if (uint32_t uiRet = Accept("Cfg", szOldFile, szSaveFile, &bSame, pstLocal); uiRet || bSame)
+    if (IsSame("Cfg", szOldFile, szSaveFile, pstLocal))
+        return CFG_OK;
+    if (uint32_t uiRet = Sign(szOldFile, szSaveFile))
         return uiRet;
     Drop(szOldFile, szVsysFile);
     return CFG_RenameVsysTempSaveFile(pstSave, pstLocal);
@@ -402,8 +400,9 @@ uint32_t CFG_RenameVsysCfgSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldF
 uint32_t CFG_RenameVsysZipSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldFile, const char *szSaveFile,
                                    const char *szVsysFile, CFG_LOCAL_DATA *pstLocal)
 {
-    bool bSame = false;
-    if (uint32_t uiRet = Accept("Zip", szOldFile, szSaveFile, &bSame, pstLocal); uiRet || bSame)
+    if (IsSame("Zip", szOldFile, szSaveFile, pstLocal))
+        return CFG_OK;
+    if (uint32_t uiRet = Sign(szOldFile, szSaveFile))
         return uiRet;
     char szComment[PLT_ZIP_COMMENT_ROOM] = "";
     uint32_t uiLen = sizeof(szComment);
@@ -419,8 +418,9 @@ uint32_t CFG_RenameVsysZipSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldF
 uint32_t CFG_RenameVsysDatSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldFile, const char *szSaveFile,
                                    const char *szVsysFile, CFG_LOCAL_DATA *pstLocal)
 {
-    bool bSame = false;
-    if (uint32_t uiRet = Accept("Dat", szOldFile, szSaveFile, &bSame, pstLocal); uiRet || bSame)
+    if (IsSame("Dat", szOldFile, szSaveFile, pstLocal))
+        return CFG_OK;
+    if (uint32_t uiRet = Sign(szOldFile, szSaveFile))
         return uiRet;
     Drop(szOldFile, szVsysFile);
     // The archive states the checksum of the text that is in it, and a start checks it.

@@ -181,10 +181,10 @@ bool HasStore(CFG_LOCAL_DATA *pstLocal)
 bool HoldsStoreWhatRuns(CFG_LOCAL_DATA *pstLocal)
 {
     char szStore[CFG_PATH_LEN] = "";
-    uint32_t uiFlowId = 0, uiCode = 0, uiRuns = 0, uiRunsCode = 0, uiBase = 0, uiLast = 0;
+    uint32_t uiFlowId = 0, uiCode = 0, uiRunsCode = 0, uiBase = 0, uiLast = 0;
     if (!FindStore(szStore, pstLocal) || !DoesNextStartContinue(pstLocal) ||
         CFG_GetVerifyInfoFromFile(szStore, &uiFlowId, &uiCode, pstLocal) ||
-        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiRuns, &uiRunsCode, pstLocal))
+        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiRunsCode, pstLocal))
         return false;
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     return uiFlowId == uiBase && uiCode == uiRunsCode &&
