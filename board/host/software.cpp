@@ -266,8 +266,10 @@ Version VersionAtRestart()
 void PrepareRenewal(CFG_LOCAL_DATA *component)
 {
     uint32_t role = CFG_HA_ROLE_STANDBY;
-    if (component && IsRenewalAhead() && !HAF_GetSelfHaState(component->ThisCid, &role) && role == CFG_HA_ROLE_MASTER)
-        SetChoiceAside((FolderOf(forRenewal) + DATABASE).c_str(), component);
+    if (!component || !IsRenewalAhead() || HAF_GetSelfHaState(component->ThisCid, &role) || role != CFG_HA_ROLE_MASTER)
+        return;
+    RenewWith(VersionAtRestart());
+    SetChoiceAside((FolderOf(forRenewal) + DATABASE).c_str(), component);
 }
 
 bool InstallForRenewal()

@@ -54,7 +54,8 @@ bool IsRenewalAhead();
 void RestartWith(Version version);
 Version VersionAtRestart();
 
-// The host calls this before the component ends to begin anew.
+// The host calls this before the component ends to begin anew. If that is the active board's next life, nobody has taken
+// over in an upgrade: it has the version that a start would have.
 void PrepareRenewal(CFG_LOCAL_DATA *component);
 // The host calls them while there is no component. True: the model is another one now.
 bool InstallForRenewal();

@@ -346,12 +346,13 @@ private:
                 OrderOf(*this, ACTIVE_GIVES_UP, {SoftwareFolder()}).SendTo(other);
         }
         uint32_t result = co_await Announce(CFG_ISSU_ROLLBACKING);
+        if (!result && (handsOver || Runs(PREVIOUS)))
+            RestartWith(PREVIOUS); // a board that was alone would get the next one
         if (!result && handsOver)
             result = co_await HandOver(PREVIOUS);
-        else if (!result && Runs(PREVIOUS)) {
-            RestartWith(PREVIOUS); // a board that was alone would get the next one
+        else if (!result && Runs(PREVIOUS))
             result = co_await End(false);
-        } else if (!result && failed != CFG_ERR_BACKUP_GONE_ON_BATCH_BAK)
+        else if (!result && failed != CFG_ERR_BACKUP_GONE_ON_BATCH_BAK)
             result = failed;
         co_return result;
     }
@@ -368,7 +369,7 @@ private:
     }
 
     // The other board takes over, and this board starts anew with that version as the standby. If the other board fails
-    // to take over, this board starts as the active one, from the database of that version.
+    // to take over, this board starts as the active one, with the version and the database from before the upgrade.
     Task<uint32_t> HandOver(Version version)
     {
         uint32_t result = CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;

@@ -181,7 +181,11 @@ TEST_F(ChoiceInUpgrade, AndWhatRunsOutlastItOnAFullDisk)
 }
 
 // The other board was to take over.
-TEST_F(ChoiceInUpgrade, AndWhatRunsOutlastAHandOverWithoutRoom)
+class HandOverInUpgrade : public ChoiceInUpgrade, public testing::WithParamInterface<uint32_t>
+{
+};
+
+TEST_P(HandOverInUpgrade, ThatFailsTurnsItBackWithChoiceAndAll)
 {
     Fill();
     User user(*this);
@@ -195,13 +199,15 @@ TEST_F(ChoiceInUpgrade, AndWhatRunsOutlastAHandOverWithoutRoom)
         const BeforeEachMessage death([&] {
             if (Local()->uiIssuSubState == CFG_ISSU_SUB_STANDBY_SERVES) {
                 other.Stop(SIGKILL);
-                PLT_SetDiskFree(0);
+                PLT_SetDiskFree(GetParam());
             }
         });
         EXPECT_NE(StartUpgrade(), 0u);
     }
     ExpectAtNextStart(old);
 }
+
+INSTANTIATE_TEST_SUITE_P(FreeKb, HandOverInUpgrade, testing::Values(0u, UINT32_MAX));
 
 TEST_F(ChoiceInUpgrade, GivesWayToOneThatSomebodyMakesBeforeItIsOver)
 {
