@@ -112,7 +112,8 @@ uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, ui
     if (uiRet)
         return Fail(uiRet, "UpdateBaseID");
     if (uiBaseId) {
-        DEP_SetCanSaveConfigPointFlag(1, pstLocal);
+        if (!IsUpgrading(pstLocal)) // until it is over, there are none
+            DEP_SetCanSaveConfigPointFlag(1, pstLocal);
         uiRet = TellStandby(CFG_BAKEVT_POINT_FLAG, CFG_BakHandle(uiBaseId), pstLocal);
     }
     if (uiReset) {

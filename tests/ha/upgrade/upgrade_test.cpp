@@ -137,6 +137,23 @@ TEST_F(Upgrade, TurnsBack)
     ExpectAll({"port port3 mtu 2000"});
 }
 
+// The board saves only files with usual names by itself, so nothing else would put the standby right.
+TEST_F(Upgrade, LeavesTheStandbyEachCommitBehindASaveInItsMidst)
+{
+    Fill();
+    SwitchOver();
+    EXPECT_EQ(AskOther("save mine.dat\nstartup mine.dat\nport port3 mtu 2000\ncommit"), "");
+    ASSERT_EQ(Order(UpgradeOrder::START), 0u);
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().Save("mine.dat"), MINUTE_MS).result, 0u);
+    EXPECT_EQ(user.End(), 0u);
+    ASSERT_EQ(Order(UpgradeOrder::ABORT), 0u);
+    EXPECT_EQ(AskOther("port port4 mtu 2000\ncommit"), "");
+    configuration.uiRole = CFG_HA_ROLE_MASTER;
+    StartThisAlone();
+    ExpectAll({"port port3 mtu 2000", "port port4 mtu 2000"});
+}
+
 // This board is being filled for the new version when it has to turn back.
 TEST_F(Upgrade, TurnsBackAtOnceWhenTheEcmHasDied)
 {
