@@ -825,7 +825,9 @@ Task<uint32_t> Console::Upgrade(std::string words)
     }
     const bool isAlone = wasActive && IsActive() && IsUpgrading(g_pstCfgThis);
     if (isAlone && order != UpgradeOrder::ABORT && VersionAtRestart() == NEXT) {
-        Write("there is no standby: the next start brings the new version, and \"upgrade abort\" gives it up\n");
+        Write(g_pstCfgThis->stBackupCb.HaState == CFG_HA_STATE_VALID
+                  ? "the upgrade began without a standby: \"upgrade abort\" gives it up, and it can begin anew\n"
+                  : "there is no standby: the next start brings the new version, and \"upgrade abort\" gives it up\n");
         co_return reply.result;
     }
     if (isAlone && order == UpgradeOrder::ABORT)
