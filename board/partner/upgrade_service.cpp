@@ -583,6 +583,8 @@ private:
 
     template <bool confirmed> Task<uint32_t> EndOnStandby(const DMS_MSG &)
     {
+        if (VersionAtRestart() == OWN) // it has joined with the active board's version, which that keeps
+            co_return CFG_OK;
         const bool isRenewed = !Runs(PREVIOUS) || g_pstCfgThis->CompState != CFG_COMP_STATE_INIT;
         if (confirmed || IsActive() || !isRenewed || VersionAtRestart() == NO_VERSION) {
             NoteUpgradeOver(confirmed);

@@ -422,6 +422,24 @@ TEST_F(Version, AStandbyThatRestartsInTheUpgradeJoinsItAgain)
     EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
 }
 
+// The board that has come back has no part in the upgrade, and ends it when the other one dies. With a startup file that
+// it does not save by itself it tells so while that one is being filled.
+TEST_F(Version, AStandbyThatRestartsInTheUpgradeKeepsItWhenItHasToGoOnAlone)
+{
+    Save({"mine.dat"});
+    ASSERT_EQ(Choose("mine.dat"), 0u);
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    TakeOver();
+    Fill();
+    SwitchOff();
+    StartFilled();
+    EXPECT_EQ(AskOther("mirror port1 to port2\ncommit"), "");
+    StartAlone(false);
+    ExpectNew();
+    EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
+}
+
 TEST_F(Version, OneWhoseStandbyHangsIsGivenUpAndDisturbsNobodyLater)
 {
     Fill();
