@@ -581,9 +581,17 @@ private:
         co_return result;
     }
 
-    template <bool confirmed> Task<uint32_t> EndOnStandby(const DMS_MSG &)
+    template <bool confirmed> Task<uint32_t> EndOnStandby(const DMS_MSG &errand)
     {
-        if (VersionAtRestart() == OWN) // it has joined with the active board's version, which that keeps
+        const uint32_t result = co_await LeaveUpgrade(confirmed);
+        leader = 0;
+        jobs.Start(TakeSoftwareOfActive(SendersSoftware(errand))); // it may have obeyed late, or come back meanwhile
+        co_return result;
+    }
+
+    Task<uint32_t> LeaveUpgrade(bool confirmed)
+    {
+        if (VersionAtRestart() == OWN) // it has joined with the active board's version, and has no part in the upgrade
             co_return CFG_OK;
         const bool isRenewed = !Runs(PREVIOUS) || g_pstCfgThis->CompState != CFG_COMP_STATE_INIT;
         if (confirmed || IsActive() || !isRenewed || VersionAtRestart() == NO_VERSION) {
