@@ -234,8 +234,8 @@ TEST_F(NewVersion, IsRefusedAtOnceWhenTheStandbyLacksTheRoomAfterAll)
     PLT_SetDiskFree(0);
     EXPECT_TRUE(Run([] { return !RPM_IsOnIssuStat(); }, MINUTE_MS));
     PLT_SetDiskFree(UINT32_MAX);
-    EXPECT_THAT(other.Shown(), testing::HasSubstr("the disk is full"));
     EXPECT_TRUE(Run([&] { return IsFilled(); }, 2 * MINUTE_MS));
+    EXPECT_THAT(other.Shown(), testing::HasSubstr("the disk is full"));
     TakeOver();
     EXPECT_EQ(Running(), all);
     EXPECT_EQ(Commit("port port4 mtu 2000"), 0u);
