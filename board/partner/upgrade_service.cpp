@@ -346,14 +346,15 @@ private:
                 OrderOf(*this, ACTIVE_GIVES_UP, {SoftwareFolder()}).SendTo(other);
         }
         uint32_t result = co_await Announce(CFG_ISSU_ROLLBACKING);
-        if (!result && (handsOver || Runs(PREVIOUS)))
-            RestartWith(PREVIOUS); // a board that was alone would get the next one
-        if (!result && handsOver)
+        if (result)
+            co_return result;
+        if (!handsOver && !Runs(PREVIOUS))
+            co_return failed == CFG_ERR_BACKUP_GONE_ON_BATCH_BAK ? CFG_OK : failed;
+        RestartWith(PREVIOUS); // a board that was alone would get the next one
+        if (handsOver)
             result = co_await HandOver(PREVIOUS);
-        else if (!result && Runs(PREVIOUS))
+        else
             result = co_await End(false);
-        else if (!result && failed != CFG_ERR_BACKUP_GONE_ON_BATCH_BAK)
-            result = failed;
         co_return result;
     }
 
