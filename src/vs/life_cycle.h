@@ -1,4 +1,24 @@
-// Virtual systems come and go: created and started by configuration or by a restore.
+// Virtual systems come and go. Each is created, and then started, by one of these:
+//
+//   a commit                           query/own_class.cpp, by the rows that the applications get
+//   a start of the board               restore/class_restore.cpp, by the same rows
+//   a start of the board by its text   vs/system_start.cpp, one after the other
+//   the active board, on its standby   backup/type/vs_type.cpp
+//
+// This is the life of one. In brackets: only with a configuration and files of its own (CFG_VS_MODE_DETACHED).
+//
+//   state                  function                  what happens
+//   NONE -> STOPPED        CFG_VsCreate              it gets its blocks and queues [, its folder and its checkpoints]
+//   STOPPED -> RUNNING     CFG_VsStart               [its startup file is chosen, as startup_source.h tells]
+//   [RUNNING -> RESTORING  CFG_VsStartOnMainBorad    the database lacks what is in that file: the command line replays
+//    -> RUNNING]           CFG_VsConfigRestoreOver   it, as config_restore.h tells
+//   [RUNNING -> RESETTING  CFG_OnActionReloadVs      somebody wants the startup file back: by a rollback, or by a stop
+//    -> RUNNING]           CFG_VsConfigRestoreOver   and a start, as reset.h tells
+//   RUNNING <-> STOPPED    CFG_VsStop, CFG_VsResume  as its operator wants it
+//   any -> NONE            CFG_VsDelete              its sessions, requests and alarms end [, and its files go]
+//
+// What the next start of the board does with it stands in held_file.h; what becomes of the files of one that the
+// running configuration lacks, in waiting_files.h.
 #pragma once
 #include "cfg.h"
 #include "frame/state/domain.h"
