@@ -60,6 +60,7 @@
 #include "restore/dcn.h"
 #include "restore/driver.h"
 #include "restore/early_policy.h"
+#include "restore/restored_id.h"
 #include "restore/translation/translation.h"
 #include "session/candidate.h"
 #include "session/lock/cmf_lock.h"

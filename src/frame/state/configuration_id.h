@@ -34,13 +34,6 @@ uint32_t CFG_GetConfigChangedVSList(const CFG_SESSION_CB *pstSession, uint32_t *
                                     CFG_LOCAL_DATA *pstLocal);
 void CFG_AddVSId2Array(uint32_t uiVsId, uint32_t *puiVsId, uint32_t *puiNum); // once, and no more than fit
 
-// After a restore, and on a standby whose database says nothing.
-uint32_t CFG_UpdateLrConfigIDAfterRestore(uint32_t uiBuildrun, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiBuildrun, uint32_t uiConfigId,
-                                             CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_InitVsAllConfigIDAfterBuildrunRestore(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_ResetAllConfigIDForSlave(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-
 // When the domain last changed and was last saved, in up-time of 10 ms. Make stores now.
 uint32_t CFG_MakeLastChangedTick(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MakeLastSavedTick(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
@@ -71,3 +64,5 @@ void CFG_DestroyConfigFlowList(CFG_LOCAL_DATA *pstLocal);
 void CFG_DestructSycLrObjNode(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+void SetConfigIdsOfAllVs(uint32_t uiLrID, uint32_t uiUserConfigId, uint32_t uiConfigId);
