@@ -20,7 +20,7 @@
 #include "file/startup/startup_copy.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
-#include "platform/helpers/chosen_start.h"
+#include "platform/model/point.h"
 #include "platform/system/place.h"
 #include "restore/dcn.h"
 #include "restore/source/chain.h"

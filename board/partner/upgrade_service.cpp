@@ -18,8 +18,8 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/watch.h"
 #include "platform/depository/integrity_key.h"
-#include "platform/helpers/chosen_start.h"
 #include "platform/messaging/hand_over.h"
+#include "platform/model/point.h"
 #include "query/action.h"
 
 namespace board

@@ -7,7 +7,6 @@
 #include "platform/database/database.h"
 #include "platform/database/file.h"
 #include "platform/depository/system_state.h"
-#include "platform/helpers/chosen_start.h"
 #include "platform/helpers/description.h"
 #include "platform/log/log.h"
 #include "platform/model/version.h"

@@ -72,3 +72,6 @@ void CFG_DiagStartupFileInfo(uint32_t uiLsId, uint32_t uiVsId, const char *szNex
                              CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether older software saved that database for the points, without the text that it belongs to.
+bool PLT_IsDbSavedAlone(const char *szDb);

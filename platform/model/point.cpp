@@ -5,7 +5,6 @@
 #include <set>
 
 #include "platform/depository/depository.h"
-#include "platform/helpers/chosen_start.h"
 #include "platform/log/log.h"
 #include "platform/model/class_block.h"
 #include "platform/model/displays.h"

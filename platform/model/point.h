@@ -48,6 +48,19 @@ bool PLT_DmMayHaveLostPoints(void);
 // The next startup file is about to be that one, and the base to be set afterwards. A start from
 // it that comes in between finds the base 0. An empty name: the file stays after all.
 uint32_t PLT_DmExpectStartup(const char *szName);
+// The base is 0: the next start gives the configuration of the startup file, and adds no point.
+bool PLT_DmArePointsVoid(void);
+// This start could not load what ran before. It waits on the disk, and the next start tries again unless there is
+// another base by then. Until then the base is 0 here, and commits leave no points. False: there was nothing.
+bool PLT_DmLeaveToNextStart(void);
+bool PLT_DmDoPointsWait(void);
+// A commit goes on although nothing keeps it. Until there is a new base, GetEntirety gives PLT_ERR_POINT_DAMAGED.
+void PLT_DmMissCommit(void);
+// A start replays the startup text of that virtual system. Until the end its sessions' commits leave no points: a start
+// that is cut off replays the text again, and a point for each line would hold up everybody. What runs is to be kept by
+// a new base then. False: it has not begun.
+void PLT_DmBeginReplay(uint32_t uiVsId);
+bool PLT_DmEndReplay(uint32_t uiVsId);
 // At a start, before the merge: whether older software has noted that the points fit another database than this one. It
 // did so when a standby's fill began, which may have been cut off.
 bool PLT_DmArePointsForeignTo(uint32_t uiFlowId, uint32_t uiCode);

@@ -18,7 +18,7 @@
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
-#include "platform/helpers/chosen_start.h"
+#include "platform/model/point.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"

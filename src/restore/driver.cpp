@@ -8,7 +8,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/role/batch_end.h"
-#include "platform/helpers/chosen_start.h"
+#include "platform/model/point.h"
 #include "platform/system/board_service.h"
 #include "restore/database/adaptation_file.h"
 #include "restore/database/own_database.h"

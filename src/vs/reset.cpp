@@ -26,7 +26,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification_file.h"
-#include "platform/helpers/chosen_start.h"
+#include "platform/model/point.h"
 #include "query/action.h"
 #include "restore/source/chain.h"
 #include "session/app_trans.h"

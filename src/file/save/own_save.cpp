@@ -14,7 +14,6 @@
 #include "frame/list.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
-#include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
 #include "platform/model/point.h"
 #include "query/action.h"

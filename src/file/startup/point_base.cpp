@@ -14,8 +14,8 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
-#include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
+#include "platform/model/point.h"
 #include "restore/dcn.h"
 #include "vs/held_file.h"
 

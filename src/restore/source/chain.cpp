@@ -19,7 +19,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/policy_question.h"
 #include "frame/state/product_hook.h"
-#include "platform/helpers/chosen_start.h"
+#include "platform/model/point.h"
 #include "platform/system/board_service.h"
 #include "restore/database/device_database.h"
 #include "restore/dcn.h"
