@@ -450,7 +450,7 @@ uint32_t MIM_DBDiffFile_UpdataFileExtraInfo(const void *pExtraSection, CFG_LOCAL
 {
     if (!pExtraSection)
         return Report(PLT_ERR_NULL, "extra information");
-    PointChain::Extra extra;
+    PointManagement::Extra extra;
     memcpy(extra.data(), pExtraSection, extra.size());
     return PointChain::Get().SetExtra(extra);
 }
@@ -488,9 +488,9 @@ uint32_t CMF_DBDiff_FileExtraExtractNext(void *, uint16_t *pusLen, void *pOut, u
 {
     if (!pusLen || !pOut || !pucIsEnd)
         return Report(PLT_ERR_NULL, "extra information");
-    if (*pusLen < PointChain::EXTRA_SIZE)
+    if (*pusLen < PointManagement::EXTRA_SIZE)
         return Report(PLT_ERR_FULL, "extra information");
-    PointChain::Extra extra;
+    PointManagement::Extra extra;
     if (uint32_t code = PointChain::Get().GetExtra(extra))
         return Report(code, "extra information");
     memcpy(pOut, extra.data(), extra.size());
@@ -501,7 +501,7 @@ uint32_t CMF_DBDiff_FileExtraExtractNext(void *, uint16_t *pusLen, void *pOut, u
 
 uint32_t CMF_DBDiff_FileExtraRestore(uint32_t uiLen, void *pData, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uiLen != PointChain::EXTRA_SIZE)
+    if (uiLen != PointManagement::EXTRA_SIZE)
         return Report(WRONG_LENGTH, "extra information");
     return MIM_DBDiffFile_UpdataFileExtraInfo(pData, pstLocal);
 }

@@ -1,7 +1,6 @@
 #include "platform/model/point_chain.h"
 
 #include <algorithm>
-#include <arpa/inet.h>
 #include <cinttypes>
 #include <cstdio>
 #include <fcntl.h>
@@ -11,12 +10,10 @@
 #include <utility>
 #include <vector>
 
-#include "platform/model/byte_order.h"
 #include "platform/model/record.h"
 #include "platform/model/table.h"
 #include "platform/model/trial_note.h"
 #include "platform/system/internal.h"
-#include "platform/system/protected_file.h"
 
 namespace model
 {
@@ -24,11 +21,9 @@ namespace
 {
 
 constexpr char FOLDER[] = "$DATA:/box", LOG[] = "points.log";
-constexpr char MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
-constexpr size_t MANAGEMENT_HEAD = 12; // the magic and the base
 constexpr char BAD[] = "bad", UNREAD[] = "unread";
 constexpr char CHOICE_NOTE[] = "startup.note", OWNER_NOTE[] = "owner.note";
-constexpr size_t MOST_SET_ASIDE = 5, EXTRA_OFFSET = 264;
+constexpr size_t MOST_SET_ASIDE = 5;
 
 // A record of the log that is no point: points in that range were deleted.
 struct Deletion {
@@ -86,13 +81,13 @@ uint32_t PointChain::Open()
     m_open = true;
     RenameAside(UNREAD, "");
     ReadFolder();
-    ReadManagement();
+    m_management.Read(m_folder);
     bool isWhole = m_log.Open(m_folder + "/" + LOG, [this](std::span<const uint8_t> bytes) { TakeFromLog(bytes); });
     m_isUnread = m_log.IsUnread();
     ReadNotes();
-    if (m_hasBase && !IsVoid() && (!isWhole || m_sealedAt > Last()))
+    if (m_management.base && !IsVoid() && (!isWhole || m_sealedAt > Last()))
         m_mayHaveLost = true;
-    if (isWhole || !m_hasBase)
+    if (isWhole || !m_management.base)
         WriteFiles(); // whoever looks at a start finds them all
     else
         Settle(); // and what lies behind the damage never comes back
@@ -158,7 +153,8 @@ void PointChain::Forget()
 {
     m_log.Close();
     m_sealedAt = m_lastWaiting = 0;
-    m_open = m_waits = m_sealed = m_broken = m_hasBase = m_hasExtra = false;
+    m_open = m_waits = m_sealed = m_broken = false;
+    m_management.Forget();
     m_mayExpectChoice = true; // its note may lie there
     m_points.clear();
     m_trials.clear();
@@ -243,8 +239,8 @@ uint32_t PointChain::Settle()
 uint32_t PointChain::Base()
 {
     Ready();
-    if (m_hasBase)
-        return m_base;
+    if (m_management.base)
+        return *m_management.base;
     if (!m_points.empty())
         return m_points.begin()->second.first - 1;
     uint32_t flowId = 0;
@@ -291,12 +287,12 @@ uint32_t PointChain::Check(bool readPoints)
 
 bool PointChain::LeaveToNextStart()
 {
-    if (IsVoid() || (!m_hasBase && m_points.empty()))
+    if (IsVoid() || (!m_management.base && m_points.empty()))
         return false;
     const uint32_t last = Last();
     Forget();
-    m_open = m_hasBase = m_waits = true;
-    m_base = 0;
+    m_open = m_waits = true;
+    m_management.base = 0;
     m_lastWaiting = last;
     return true;
 }
@@ -306,7 +302,7 @@ uint32_t PointChain::GiveUpWaiting()
 {
     if (!m_waits)
         return PLT_OK;
-    uint32_t code = WriteManagement(); // with the base 0
+    uint32_t code = m_management.Write(); // with the base 0
     if (!code)
         code = Open();
     if (code)
@@ -362,10 +358,8 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     if (code)
         return OfPoint(code);
 
-    if (!m_hasBase && m_points.empty() && before != 0) {
-        m_base = before; // the running database's identifier moves on with this commit
-        m_hasBase = true;
-    }
+    if (!m_management.base && m_points.empty() && before != 0)
+        m_management.base = before; // the running database's identifier moves on with this commit
     if (wraps) {
         // The numbers begin again below the base, so a restart cannot tell what is newer.
         Delete(0, NONE);
@@ -385,13 +379,12 @@ uint32_t PointChain::SetBase(uint32_t base)
     const bool wasVoid = IsVoid();
     if (base != Base())
         GiveUpUnread();
-    m_base = base;
-    m_hasBase = true;
+    m_management.base = base;
     m_broken = false;
     Changed();
-    uint32_t code = WriteManagement();
+    uint32_t code = m_management.Write();
     if (code && wasVoid)
-        m_base = 0; // as the next start finds it; any other base it corrects by the database that it loads
+        m_management.base = 0; // as the next start finds it; any other base it corrects by the database that it loads
     return code ? code : ExpectChoice("");
 }
 
@@ -506,92 +499,9 @@ uint32_t PointChain::UndoTrials()
     return SetTrials({});
 }
 
-uint32_t PointChain::SetExtra(const Extra &extra)
+uint32_t PointChain::SetExtra(const PointManagement::Extra &extra)
 {
-    if (m_waits)
-        return PLT_OK;
-    m_base = Base();
-    const bool hadBase = std::exchange(m_hasBase, true);
-    m_hasExtra = true;
-    m_extra = extra;
-    return hadBase && WriteExtraInPlace() ? PLT_OK : WriteManagement();
-}
-
-// This happens at every commit, and no start needs to know who changed last: the file is neither made anew
-// nor flushed. The base stays as it is whatever part of the write a power cut lets through.
-bool PointChain::WriteExtraInPlace()
-{
-    Extra extra = m_extra;
-    MIM_BO_HA_FileExtraReverse(EXTRA_SIZE, extra.data(), 1, nullptr);
-    int file = plt::Open(m_folder + "/" + MANAGEMENT, O_RDWR, 0);
-    if (file < 0)
-        return false;
-    uint8_t head[MANAGEMENT_HEAD];
-    bool done = read(file, head, sizeof head) == sizeof head && memcmp(head, MANAGEMENT_MAGIC, 8) == 0 &&
-                ntohl(Load<uint32_t>(head + 8)) == m_base && !plt::WriteAll(file, extra.data(), extra.size());
-    close(file);
-    return done;
-}
-
-uint32_t PointChain::GetExtra(Extra &extra)
-{
-    Ready();
-    if (!m_hasExtra) {
-        uint32_t rdb = NONE;
-        std::vector<uint8_t> description(15572);
-        uint32_t code = CFG_GetRDBID(0, 0, &rdb, nullptr);
-        if (!code)
-            code = MIM_RDB_ReadDescOf(rdb, description.data());
-        if (code)
-            return code;
-        std::copy_n(description.begin() + EXTRA_OFFSET, EXTRA_SIZE, extra.begin());
-        return PLT_OK;
-    }
-    extra = m_extra;
-    return PLT_OK;
-}
-
-uint32_t PointChain::WriteManagement()
-{
-    Extra extra;
-    if (GetExtra(extra))
-        extra.fill(0);
-    else
-        MIM_BO_HA_FileExtraReverse(EXTRA_SIZE, extra.data(), 1, nullptr);
-    uint32_t base = htonl(m_base);
-    plt::Replacement file(m_folder + "/" + MANAGEMENT);
-    file.Write(MANAGEMENT_MAGIC, 8);
-    file.Write(&base, sizeof base);
-    file.Write(extra.data(), extra.size());
-    uint32_t code = file.Commit(true);
-    if (code == PLT_ERR_DISK_FULL && WriteBaseInPlace())
-        code = PLT_OK;
-    return code ? Report(code, "write the base of the points") : PLT_OK;
-}
-
-// It lies within one block, so a power cut leaves the old one or the new one.
-bool PointChain::WriteBaseInPlace()
-{
-    const std::string path = m_folder + "/" + MANAGEMENT;
-    const uint32_t base = htonl(m_base);
-    struct stat file;
-    return plt::Stat(path, file) == 0 && file.st_size == MANAGEMENT_HEAD + EXTRA_SIZE &&
-           !PLT_WriteWithin(path.c_str(), MANAGEMENT_HEAD - sizeof base,
-                            {reinterpret_cast<const char *>(&base), sizeof base});
-}
-
-void PointChain::ReadManagement()
-{
-    std::string bytes;
-    if (!plt::ReadAll(m_folder + "/" + MANAGEMENT, bytes) || bytes.size() != MANAGEMENT_HEAD + EXTRA_SIZE ||
-        bytes.compare(0, 8, MANAGEMENT_MAGIC) != 0)
-        return;
-    m_base = ntohl(Load<uint32_t>(reinterpret_cast<const uint8_t *>(bytes.data()) + 8));
-    m_hasBase = true;
-    memcpy(m_extra.data(), bytes.data() + MANAGEMENT_HEAD, EXTRA_SIZE);
-    m_hasExtra = std::any_of(m_extra.begin(), m_extra.end(), [](uint8_t byte) { return byte != 0; });
-    if (m_hasExtra)
-        MIM_BO_HA_FileExtraReverse(EXTRA_SIZE, m_extra.data(), 0, nullptr);
+    return m_waits ? PLT_OK : m_management.SetExtra(extra, Base());
 }
 
 uint32_t PointChain::Delete(uint32_t from, uint32_t to)
@@ -643,8 +553,7 @@ uint32_t PointChain::DeleteAll()
 {
     if (uint32_t code = GiveUpWaiting())
         return code;
-    m_base = Base();
-    m_hasBase = true;
+    m_management.base = Base();
     uint32_t result = Delete(0, NONE);
     for (const std::string &name : plt::Matches(m_folder + "/cfgdiff_*"))
         if (uint32_t code = plt::RemoveFile(m_folder + "/" + name))

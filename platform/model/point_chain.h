@@ -8,7 +8,6 @@
 // Two notes beside the points tell the next start what was under way: the choice of another
 // startup file, and the points of trials that nobody has confirmed.
 #pragma once
-#include <array>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -18,6 +17,7 @@
 
 #include "platform/model/point_file.h"
 #include "platform/model/point_log.h"
+#include "platform/model/point_management.h"
 
 namespace model
 {
@@ -25,9 +25,6 @@ namespace model
 class PointChain
 {
 public:
-    static constexpr size_t EXTRA_SIZE = 10804; // of a running database's description, from byte 264 on
-    using Extra = std::array<uint8_t, EXTRA_SIZE>;
-
     struct Point {
         uint32_t first = 0, size = 0;
         bool checked = false;       // it is whole
@@ -50,7 +47,7 @@ public:
     std::string Path(uint32_t last);
     uint32_t Base();
     // The base was set to 0: the points don't build on what the next start loads.
-    bool IsVoid() { return Ready().m_hasBase && m_base == 0; }
+    bool IsVoid() { return Ready().m_management.base == 0; }
     // The start could not load what the points build on, and the next one may. Until there is another base the chain is
     // empty, with the base 0, and the disk stays as it is. The numbers go on, so that no point which waits comes on top of
     // a database that is saved meanwhile. False: there is nothing that could wait.
@@ -82,8 +79,8 @@ public:
     // DeleteAll end that.
     const std::string &Owner() { return Ready().m_owner; }
     uint32_t SetBase(uint32_t base);
-    uint32_t SetExtra(const Extra &extra); // in host order
-    uint32_t GetExtra(Extra &extra);
+    uint32_t SetExtra(const PointManagement::Extra &extra);
+    uint32_t GetExtra(PointManagement::Extra &extra) { return Ready().m_management.GetExtra(extra); }
     // Takes the newest point back, durably: its commit failed.
     uint32_t DropLast();
     uint32_t DeleteUpTo(uint32_t last);
@@ -110,10 +107,6 @@ private:
     void Erase(uint32_t last);
     void Changed() { m_state[0] = m_state[1] = std::nullopt; }
     uint32_t Check(bool readPoints);
-    uint32_t WriteManagement();
-    bool WriteBaseInPlace(); // which a full disk takes, too
-    bool WriteExtraInPlace();
-    void ReadManagement();
     uint32_t WriteNote(const char *name, const std::string &text);
     void ReadNotes();
     void RenameAside(const std::string &from, const std::string &to);
@@ -124,12 +117,11 @@ private:
     uint32_t ForgetOwner();
 
     bool m_open = false, m_broken = false;
-    bool m_waits = false;       // what is on the disk is for the next start
+    bool m_waits = false;       // all that is on the disk, as the database below it could not be loaded
     uint32_t m_lastWaiting = 0; // the newest point there
-    bool m_hasBase = false, m_hasExtra = false;
     bool m_mayHaveLost = false;
     bool m_cannotRead = false; // the point that was to be read last
-    bool m_isUnread = false;   // something waits for the next start
+    bool m_isUnread = false;   // points, or the log, are left for the next start to read, unless a new point follows
     bool m_mayExpectChoice = true;
     bool m_sealed = false;   // the log holds nothing but the seal
     uint32_t m_sealedAt = 0; // the point that it names, unless that was deleted since
@@ -138,10 +130,9 @@ private:
     std::string m_owner;
     std::map<uint32_t, uint32_t> m_trials; // the virtual system, by the point's last number
     PointLog m_log;
+    PointManagement m_management;
     uint64_t m_bytes = 0;
-    uint32_t m_base = 0;
     uint32_t m_suspect = 0; // the point that Check looked at last
-    Extra m_extra{};
     // What Check found by names alone, and with the points' content, while nothing but Append
     // has changed the chain.
     std::optional<uint32_t> m_state[2];
