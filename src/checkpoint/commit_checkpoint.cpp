@@ -315,12 +315,13 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
         return Fail(uiRet, "InsertCkp");
     CFG_CKP_INFO *const pstNew = ckp.release();
     CFG_ONE_PHASE_INFO *pstAhead = CFG_GetOnePhaseConfigInfo(pstUpdate->uiLrID, pstUpdate->uiVrID, pstLocal);
-    const uint32_t uiAhead = pstAhead ? std::exchange(pstAhead->uiOnePhase, 0) : 0;
-    if (uiAhead > CFG_COMMIT_NOT_KEPT &&
-        (uiOnePhase || pstReq->uiKind == CFG_CKP_KIND_RESTORE)) { // they share this one
-        pstNew->stRec.uiMoreCommits = uiAhead - CFG_COMMIT_NOT_KEPT;
-        snprintf(pstNew->stRec.Descrip, sizeof(pstNew->stRec.Descrip), "%u commits", uiAhead - 1);
+    const uint32_t uiCommits = pstAhead ? pstAhead->Commits() : 0, uiAhead = pstAhead ? pstAhead->uiOnePhase : 0;
+    if (uiCommits > 1 && (uiOnePhase || pstReq->uiKind == CFG_CKP_KIND_RESTORE)) { // they share this one
+        pstNew->stRec.uiMoreCommits = uiCommits - 1;
+        snprintf(pstNew->stRec.Descrip, sizeof(pstNew->stRec.Descrip), "%u commits", uiCommits);
     }
+    if (pstAhead)
+        pstAhead->uiOnePhase = 0;
     if (uint32_t uiRet = SaveLists(*pstCkpCb, *pstUpdate, pstLocal)) { // the next start would not know it
         if (pstAhead)
             pstAhead->uiOnePhase = uiAhead;

@@ -16,8 +16,7 @@ struct CFG_CKP_SAVE_RESULT {
 static_assert(sizeof(CFG_CKP_SAVE_RESULT) == 8);
 
 inline constexpr uint32_t CFG_CKP_MAX_NUM = 80;
-// What CFG_SetOnePhaseConfigInfo is told of each commit or rollback without a checkpoint. It counts them, and its count
-// is one higher: edits of one stage, 1, go with the commit before them.
+// What CFG_SetOnePhaseConfigInfo is told of each commit or rollback without a checkpoint. It counts them.
 inline constexpr uint32_t CFG_COMMIT_NOT_KEPT = 2;
 
 enum CFG_CKP_KIND : uint32_t { CFG_CKP_KIND_ROLLBACK = 0, CFG_CKP_KIND_RESTORE = 1, CFG_CKP_KIND_COMMIT = 2 };

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "checkpoint/checkpoint_file.h"
+#include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/management_file.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -439,10 +440,14 @@ uint32_t CFG_SetOnePhaseConfigInfo(uint32_t uiFlag, uint16_t usSessionId, uint32
     if (!pstInfo)
         return CFG_ERR_PARA_NULLPTR;
     constexpr uint32_t MOST = UINT8_MAX; // as a standby and the next start are told
-    const bool bOneMore = uiFlag > 1 && pstInfo->uiOnePhase > 1 && pstInfo->uiOnePhase < MOST;
-    pstInfo->uiOnePhase = uiFlag ? std::max(uiFlag, pstInfo->uiOnePhase) + bOneMore : 0;
-    if (uiFlag == 0)
+    uint32_t &uiOnePhase = pstInfo->uiOnePhase;
+    if (uiFlag == 0) {
+        uiOnePhase = 0;
         return CFG_OK;
+    }
+    uiOnePhase = std::max(uiOnePhase, 1u);
+    if (uiFlag == CFG_COMMIT_NOT_KEPT && uiOnePhase < MOST)
+        ++uiOnePhase;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");

@@ -217,8 +217,8 @@ uint32_t CFG_RollbackByCommitNum(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiNum, C
     if (RunsProtected(pstLocal)) // the newest checkpoint is that of the configuration which the protection hides
         return Fail(CFG_INFO_DCN_PROTECTED, "RunsProtected");
     // Between commits that found no room for their checkpoints there is nothing to go back to.
-    const uint32_t uiUnkept = CFG_IsExistOnePhaseCommit(pstContext->uiLrId, pstContext->uiVrId, pstLocal);
-    uint64_t ullBack = uiUnkept ? uiUnkept - 1 : 0;
+    const CFG_ONE_PHASE_INFO *pstAhead = CFG_GetOnePhaseConfigInfo(pstContext->uiLrId, pstContext->uiVrId, pstLocal);
+    uint64_t ullBack = pstAhead ? pstAhead->Commits() : 0;
     CFG_CKP_INFO *pstCkp = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal);
     while (pstCkp && pstCkp != pstCkpCb->pstBase && ullBack < uiNum) {
         ullBack += 1ull + pstCkp->stRec.uiMoreCommits;

@@ -35,11 +35,15 @@ struct CFG_RUNNING_CHANGE {
     uint16_t usAgentType;
 };
 
-// A commit in one stage whose checkpoint is still to be taken.
+// What runs, when it has no checkpoint yet: whose it is, and since when.
 struct CFG_ONE_PHASE_INFO {
+    // 0: it has one. 1: edits in one stage, which go with the commit before them. More: one, and the commits and rollbacks
+    // that have found no room for their checkpoints.
     uint32_t uiOnePhase;
     CMF_DATETIME stTime;
     char szUserName[254];
+
+    uint32_t Commits() const { return uiOnePhase ? uiOnePhase - 1 : 0; }
 };
 
 struct CFG_VR_CTRL_CB {
