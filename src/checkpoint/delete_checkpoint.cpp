@@ -17,7 +17,7 @@
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
-#include "frame/queue/own_data.h"
+#include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "platform/log/trace_record.h"
 #include "platform/system/protected_file.h"

@@ -13,7 +13,6 @@
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
-#include "frame/queue/own_data.h"
 #include "frame/state/local_data.h"
 #include "platform/model/checkpoint.h"
 #include "platform/model/result_table.h"

@@ -2,6 +2,7 @@
 
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
+#include "file/save/save_completion.h"
 #include "file/startup/startup_copy.h"
 #include "file/temporary_folder.h"
 #include "frame/entry/component_machine.h"
@@ -190,9 +191,9 @@ uint32_t CFG_GetExtraInfoFromDatFile(const char *szPath, CFG_EXTRA_INFO *pstInfo
 
 uint32_t CFG_SetSaveExtraInfo2Rdb(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstContext || !pstContext->pUserData || !pstLocal)
+    CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext);
+    if (!pstSave || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "SaveExtraInfo");
-    auto *pstSave = static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData);
     CFG_DEBUG(" pstSaveContext->ucSaveType:  %d\r\n", pstSave->ucSaveType);
     CFG_DEBUG(" pstSaveContext->aucFileName:  %s\r\n", pstSave->aucFileName);
     CFG_DEBUG(" pstSaveContext->aucTmpFileName:  %s\r\n", pstSave->aucTmpFileName);

@@ -102,13 +102,13 @@ uint32_t Prepare(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 
 // ---- The next part ---------------------------------------------------------------------------------
 
-uint32_t TellFile(const DMS_MSG *pstMsg, Waiting &stWaiting, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+uint32_t TellFile(const DMS_MSG *pstMsg, const CFG_QUERY_CFG_HANDLE *pstHandle, Waiting &stWaiting,
+                  CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     if (BuildrunOperationOf(pstMsg) == CFG_BLOCK_CANCEL)
         return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
     char szText[CFG_QUERY_TEXT_SIZE] = "";
     uint32_t uiSize = sizeof(szText), uiEnd = 0;
-    const auto *pstHandle = static_cast<CFG_QUERY_CFG_HANDLE *>(stWaiting.pstContext->pUserData);
     if (uint32_t uiRet =
             CFG_ReadQueryConfigHandle(pstHandle, stWaiting.pstContext->usSessionId, szText, &uiSize, &uiEnd, pstLocal))
         return Answer(pstMsg, Fail(uiRet, "GetTxtContext"), pstLocal, ppstRsp);
@@ -288,8 +288,8 @@ uint32_t CFG_ProcessBuildRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
     Waiting stWaiting;
     if (uint32_t uiRet = stWaiting.Find(pstMsg, pstLocal))
         return Answer(pstMsg, Fail(uiRet, "GetMsgContext"), pstLocal, ppstRsp);
-    if (stWaiting.pstContext->pfnDestroy == CFG_FreeQueryConfigHandle)
-        return TellFile(pstMsg, stWaiting, pstLocal, ppstRsp);
+    if (const auto *pstHandle = DataOf<CFG_QUERY_CFG_HANDLE>(stWaiting.pstContext, CFG_FreeQueryConfigHandle))
+        return TellFile(pstMsg, pstHandle, stWaiting, pstLocal, ppstRsp);
     uint32_t uiRet = SendToEcm(pstMsg, "Cfg process buildrun, transfer req to ecm", pstLocal);
     return uiRet ? Answer(pstMsg, uiRet, pstLocal, ppstRsp) : CFG_OK;
 }

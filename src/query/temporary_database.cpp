@@ -7,7 +7,6 @@
 #include "frame/list.h"
 #include "frame/message/response.h"
 #include "frame/queue/message_context.h"
-#include "frame/queue/own_data.h"
 #include "frame/state/local_data.h"
 #include "platform/system/startup_package.h"
 #include "query/buildrun.h"

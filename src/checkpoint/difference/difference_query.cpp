@@ -5,7 +5,6 @@
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/queue/message_context.h"
-#include "frame/queue/own_data.h"
 #include "frame/state/local_data.h"
 #include "query/condition.h"
 

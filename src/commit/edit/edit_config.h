@@ -2,7 +2,7 @@
 // else runs, locked where edits lock, and given its context. Then its commands are decomposed.
 #pragma once
 #include "frame/message/message.h"
-#include "frame/queue/own_data.h"
+#include "frame/queue/message_context.h"
 #include "platform/depository/candidate.h"
 
 // Options of an edit request; in its header.

@@ -324,8 +324,8 @@ uint32_t CFG_TestRun_AbortEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, uin
     uint32_t uiRet = CFG_OK;
     if (!IsOwnAction(pstContext, pstLocal))
         uiRet = AnswerAction(pstContext->pMsg, uiResult, pstLocal, ppstRsp);
-    else if (pstContext->pUserData && pstContext->pfnDestroy == CFG_FreeDiscCommMsg)
-        AnswerAgent(static_cast<DMS_MSG *>(pstContext->pUserData), uiResult, stParas.uiInfoCode, pstLocal);
+    else if (DMS_MSG *pstAsked = DataOf<DMS_MSG>(pstContext, CFG_FreeDiscCommMsg))
+        AnswerAgent(pstAsked, uiResult, stParas.uiInfoCode, pstLocal);
     CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
     CFG_DEBUG("[TEST_RUN]finish abort trial.");
     return uiRet;

@@ -35,7 +35,6 @@
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/queue/message_context.h"
-#include "frame/queue/own_data.h"
 #include "frame/state/change_report.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"

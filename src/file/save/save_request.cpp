@@ -4,6 +4,7 @@
 #include "file/save/save.h"
 #include "file/save/save_admission.h"
 #include "file/save/save_bookkeeping.h"
+#include "file/save/save_completion.h"
 #include "file/save/save_files.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
@@ -139,9 +140,9 @@ void ResetProgress(uint16_t usSessionId)
 
 uint32_t CFG_ExecSaveProc(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstReq || !pstContext || !pstContext->pUserData || !pstLocal)
+    if (!pstReq || !SaveOf(pstContext) || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "ExecSave");
-    auto &stSave = *static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData);
+    CFG_SAVE_CONTEXT &stSave = *SaveOf(pstContext);
     const uint16_t usSessionId = pstContext->usSessionId;
     uint32_t uiRet = CheckUpgrade(stSave, pstLocal);
     if (!uiRet)
@@ -158,9 +159,9 @@ uint32_t CFG_ExecSaveProc(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *pstContext, CFG_LOC
 
 uint32_t CFG_SendSaveReqMsg(DMS_MSG *, uint32_t uiDbmsCid, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstContext || !pstContext->pUserData || !pstLocal)
+    if (!SaveOf(pstContext) || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "SendSaveReq");
-    auto &stSave = *static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData);
+    CFG_SAVE_CONTEXT &stSave = *SaveOf(pstContext);
     stSave.uiFileNum = static_cast<uint32_t>(FilesToWrite(stSave).size());
     if (!stSave.uiFileNum)
         return Fail(CFG_ERR_SAVE_FAILED, "NoFileToSave");

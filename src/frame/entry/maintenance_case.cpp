@@ -56,7 +56,7 @@ bool IsOwn(const CFG_WAIT_MSG_BUF *pstContext)
 // The question whether a commit ends a trial waits as a middle alteration with this context.
 DMS_MSG *EditResponseOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
-    const auto *pstCtx = static_cast<const CFG_TESTRUN_ALTER_CTX *>(pstContext->pUserData);
+    const auto *pstCtx = DataOf<const CFG_TESTRUN_ALTER_CTX>(pstContext, CFG_DeleteTestrunAlterContext);
     return pstCtx ? pstCtx->pstEditRsp : nullptr;
 }
 

@@ -50,6 +50,13 @@ struct CFG_WAIT_MSG_BUF {
     uint16_t usOldState;   // and the state of the session, in case its agent refuses
 };
 
+// What a handler has hung on the request; null when it has none, or those of another handler. A peer's answer may name
+// any request, so data are known by the function that frees them.
+template <class T> T *DataOf(const CFG_WAIT_MSG_BUF *pstContext, CFG_USER_DATA_FREE pfnDestroy)
+{
+    return pstContext && pstContext->pfnDestroy == pfnDestroy ? static_cast<T *>(pstContext->pUserData) : nullptr;
+}
+
 enum CFG_INSERT_MODE : uint32_t {
     CFG_INSERT_TAIL = 1,
     CFG_INSERT_HEAD = 2,

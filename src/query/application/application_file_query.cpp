@@ -342,9 +342,9 @@ uint32_t CFG_MidQueryBuildrunCfgProc(const char *szFile, CFG_WAIT_MSG_BUF *pstCo
 uint32_t CFG_MidQueryTxtOrZipFileConfig(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiEnd, uint32_t,
                                         CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    if (!pstContext || !pstContext->pUserData || pstContext->pfnDestroy != CFG_FreeQueryConfigHandle)
+    const auto *pstHandle = DataOf<const CFG_QUERY_CFG_HANDLE>(pstContext, CFG_FreeQueryConfigHandle);
+    if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "pUserData");
-    const auto *pstHandle = static_cast<const CFG_QUERY_CFG_HANDLE *>(pstContext->pUserData);
     return TellText(pstHandle, *pstContext, puiEnd, pstLocal, ppstRsp);
 }
 
