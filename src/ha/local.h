@@ -18,12 +18,14 @@ struct CFG_HA_LOCAL {
     PARALLEL_SELECTER stStandbyAdm; // to be told that an upgrade's configuration is ready
     VEC_VECTOR *pstPartnerVec;      // CFG_PARTNER_NODE
 
+    // Written by open_request.
+    DLL_LIST stOpenRequestList;
+
     // Written by channel, from 0 when a new standby comes.
     uint32_t uiBatchMsgNum; // messages of the running batch backup
 
     // Locks by message. Written by upgrade/script_lock.
     DLL_LIST stScriptSessions; // the temporary sessions that hold them (script_lock.cpp)
-    DLL_LIST stSaveLocks;      // written by session/lock/save_lock
 
     // Smoothing. Written by smoothing/.
     CFG_SMOOTH_TRANS stSmooth;      // type 4

@@ -153,7 +153,7 @@ OpenRequest *NoteRequest(uint32_t uiReceiver, const DMS_MSG *pstMsg, CFG_LOCAL_D
     const Fate enFate = FateOf(uiReceiver, pstMsg, pstLocal);
     if (enFate == Fate::NO_MATTER)
         return nullptr;
-    DLL_LIST &stList = pstLocal->stOpenRequestList;
+    DLL_LIST &stList = pstLocal->stHa.stOpenRequestList;
     if (stList.uiCount >= MOST)
         ForgetRequest(ListHead<OpenRequest>(stList), pstLocal);
     auto *pstNew = NewBlock<OpenRequest>(pstLocal);
@@ -168,7 +168,7 @@ void ForgetRequest(OpenRequest *pstOpen, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstOpen)
         return;
-    PLT_ListRemove(&pstLocal->stOpenRequestList, &pstOpen->stNode);
+    PLT_ListRemove(&pstLocal->stHa.stOpenRequestList, &pstOpen->stNode);
     DMS_MsgFree(pstOpen->pstAgain);
     FreeBlock(pstOpen);
 }
@@ -178,7 +178,7 @@ void NoteAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     if (CfgiPhase(pstMsg) != CFG_MSGTRANS_TYPE_TER_RSP)
         return;
     const CFG_CFGI_MSG_HDR &stAnswer = *CfgiHead(pstMsg);
-    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList))
+    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stHa.stOpenRequestList))
         if (stOpen.uiPartner == CFG_CommMsgSendIdGet(pstMsg) && stOpen.stHead.uiTransNo == stAnswer.uiTransNo &&
             stOpen.stHead.usSessionId == stAnswer.usSessionId && stOpen.stHead.ucMsgType == stAnswer.ucMsgType)
             return ForgetRequest(&stOpen, pstLocal);
@@ -187,7 +187,7 @@ void NoteAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 void AnswerForLost(uint32_t uiPartner, CFG_LOCAL_DATA *pstLocal)
 {
     std::vector<std::pair<Fate, DMS_MSG *>> open; // whoever goes on asks him again
-    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stOpenRequestList))
+    for (OpenRequest &stOpen : ListOf<OpenRequest>(pstLocal->stHa.stOpenRequestList))
         if (stOpen.uiPartner == uiPartner) {
             if (stOpen.pstAgain)
                 open.emplace_back(stOpen.enFate, std::exchange(stOpen.pstAgain, nullptr));
@@ -206,6 +206,6 @@ void AnswerForLost(uint32_t uiPartner, CFG_LOCAL_DATA *pstLocal)
 
 void FreeOpenRequests(CFG_LOCAL_DATA *pstLocal)
 {
-    while (auto *pstOpen = ListHead<OpenRequest>(pstLocal->stOpenRequestList))
+    while (auto *pstOpen = ListHead<OpenRequest>(pstLocal->stHa.stOpenRequestList))
         ForgetRequest(pstOpen, pstLocal);
 }

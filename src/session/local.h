@@ -10,6 +10,9 @@ struct CFG_SESSION_LOCAL {
     // Written by lock/cmf_lock.
     CFG_CMF_LOCK_CB stCmfLock;
 
+    // Written by lock/save_lock.
+    DLL_LIST stSaveLocks;
+
     // Written by create_session.
     uint16_t usCollectLockSsnId; // holds the lock of device collection; 0xFFFF none
     CFG_TIMER stCollectLockTimer;

@@ -659,7 +659,7 @@ TEST_F(Transfers, FetchedCommandsCanBeCancelled)
         cutShort += state != DONE && running.find("first") != running.npos;
         EXPECT_EQ(Home(), before) << steps;
         EXPECT_EQ(user->Lock() | user->Unlock(), 0u) << steps;
-        EXPECT_EQ(Local()->stOpenRequestList.uiCount, 0u) << "nobody answers a cancel";
+        EXPECT_EQ(Local()->stHa.stOpenRequestList.uiCount, 0u) << "nobody answers a cancel";
         for (const std::string port : {"port first", "port second", "port third"})
             if (running.find(port) != running.npos)
                 Configure("undo " + port);

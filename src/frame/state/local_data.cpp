@@ -46,6 +46,7 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     stLocal.usDataReadySsnId = CFG_SESSION_NONE;
     stLocal.stScriptLock = CFG_NO_SCRIPT_LOCK;
     stLocal.stSession.usCollectLockSsnId = CFG_SESSION_NONE;
+    PLT_ListInit(&stLocal.stSession.stSaveLocks);
     CFG_CONFIG_INIT_CTX &stInit = stLocal.stSession.stConfigInit;
     stInit.usCfgInitAllSsnId = stInit.usOwnerSsnId = stInit.usCfgInitSsnId = CFG_SESSION_NONE;
 
@@ -54,7 +55,6 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     stLocal.stHa.stSpecificSync = {};
     stLocal.ucOldStandby = 1;
     PLT_ListInit(&stLocal.stHa.stScriptSessions);
-    PLT_ListInit(&stLocal.stHa.stSaveLocks);
     stLocal.stHa.usFullSyncSsnId = stLocal.stHa.usUpgradeSsnId = CFG_SESSION_NONE;
     stLocal.stHa.uiIssuBakTransId = CFG_TRANS_NONE;
     stLocal.stVerifyMock.uiPeriod = CFG_VERIFY_PERIOD;

@@ -139,10 +139,9 @@ struct CFG_LOCAL_DATA {
     DLL_LIST stSessionHoldList; // CFG_SESSION_HOLD
 
     // Written by frame/peer.
-    DLL_LIST stOpenRequestList; // written by ha/open_request
-    CFG_ECMSLT_CB stEcmSlt;     // chooses the ECM for each request
-    void *pvCoInst;             // component-to-component connections
-    VEC_VECTOR *pstCocketVec;   // CFG_COCKET_NODE
+    CFG_ECMSLT_CB stEcmSlt;   // chooses the ECM for each request
+    void *pvCoInst;           // component-to-component connections
+    VEC_VECTOR *pstCocketVec; // CFG_COCKET_NODE
     CFG_CTRLFLOW_CB stCtrlFlow;
     CFG_CPULIMIT_CB stCpuLimit; // mirrored
     CFG_ACCESS_CPULIMIT_CB stAccessLimit;

@@ -21,7 +21,7 @@ struct SaveLock {
 
 DLL_LIST &Locks(CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->stHa.stSaveLocks;
+    return pstLocal->stSession.stSaveLocks;
 }
 
 // Saves may run again when nobody else keeps them out.
