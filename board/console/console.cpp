@@ -73,8 +73,6 @@ constexpr size_t WIDTH_OF_USAGE = 42;
 std::string WhyNoUpgrade(uint32_t result)
 {
     switch (result) {
-    case CFG_ERR_PARA_INVALID:
-        return "the model has mistakes; the log names them";
     case CFG_ERR_MIM_INVALIDATA:
         if (const std::string left = PLT_DmLeftByTranslation(); !left.empty())
             return "the data model has no place for all that is configured: " + left;
@@ -262,10 +260,10 @@ uint32_t Console::Show(uint32_t result) const
     return result;
 }
 
-Task<uint32_t> Console::Show(const Reply &reply)
+Task<uint32_t> Console::Show(const Reply &reply, std::string_view refused)
 {
     if (reply.result)
-        Print("%s\n", TextOf(reply).c_str());
+        Print("%s\n", TextOf(reply, refused).c_str());
     const std::string holder = co_await session.NameHolder(reply);
     if (!holder.empty())
         Print("it is held by %s\n", holder.c_str());
@@ -446,13 +444,7 @@ Task<uint32_t> Console::Obey(std::string line)
     if (reply.result == PLT_ERR_STILL_REFERRED_TO)
         for (const std::string &object : ObjectsReferringTo(line, ViewOf(session.Id())))
             Print("%s refers to it\n", object.c_str());
-    if (reply.result == CFG_ERR_FILENAME_INVALID || (reply.result == CFG_ERR_PARA_INVALID && name == "vscontainer")) {
-        Write(reply.result == CFG_ERR_PARA_INVALID
-                  ? "a virtual system keeps its name and its mode\n"
-                  : "a virtual system with \"mode 1\" needs a name that its folder can have\n");
-        co_return reply.result;
-    }
-    co_return co_await Show(reply);
+    co_return co_await Show(reply, name);
 }
 
 Task<uint32_t> Console::Open()
@@ -834,7 +826,7 @@ Task<uint32_t> Console::Upgrade(std::string words)
         Write(reply.result
                   ? "the old version comes back as soon as that is mended:\n"
                   : "there is no standby: the old version comes back when there is one, or with a new start\n");
-    co_return co_await Show(reply);
+    co_return co_await Show(reply, "upgrade");
 }
 
 } // namespace board

@@ -95,10 +95,10 @@ private:
     bool NameTrial(Session::CommitWish &wish, bool isAbort) const;
 
     [[gnu::format(printf, 2, 3)]] void Print(const char *format, ...) const;
-    uint32_t Show(uint32_t result) const;            // a refusal in words; gives the result
-    Task<uint32_t> Show(const Reply &reply);         // and who holds the request up
-    uint32_t Misused(std::string_view name) const;   // shows how it is used
-    uint32_t Unknown(const std::string &name) const; // says so
+    uint32_t Show(uint32_t result) const;                                   // a refusal in words; gives the result
+    Task<uint32_t> Show(const Reply &reply, std::string_view refused = ""); // and who holds the request up
+    uint32_t Misused(std::string_view name) const;                          // shows how it is used
+    uint32_t Unknown(const std::string &name) const;                        // says so
 
     Task<uint32_t> Help(std::string words);
     Task<uint32_t> Enter(std::string words);

@@ -110,6 +110,17 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_SSN_FSM_FOULUP, "that cannot be done at this point"},
 };
 
+// What a result means when one command, or an object of one class, is refused.
+constexpr struct {
+    std::string_view refused;
+    uint32_t result;
+    const char *words;
+} OWN_REASONS[] = {
+    {"vscontainer", CFG_ERR_PARA_INVALID, "a virtual system keeps its name and its mode"},
+    {"vscontainer", CFG_ERR_FILENAME_INVALID, "a virtual system with \"mode 1\" needs a name that its folder can have"},
+    {"upgrade", CFG_ERR_PARA_INVALID, "the model has mistakes; the log names them"},
+};
+
 } // namespace
 
 // In words; a result that has none comes with its name and number.
@@ -126,8 +137,11 @@ std::string TextOf(uint32_t result)
 }
 
 // A commit that has merely "failed" may say why in the first item behind a result.
-std::string TextOf(const Reply &refusal)
+std::string TextOf(const Reply &refusal, std::string_view refused)
 {
+    for (const auto &own : OWN_REASONS)
+        if (own.refused == refused && own.result == refusal.result)
+            return own.words;
     message::View view(refusal.message.get());
     if (refusal.result == CFG_ERR_COMMIT_FAILED)
         for (message::Walk walk(view); walk; ++walk) {
