@@ -10,6 +10,7 @@
 #include "debug/log_id.h"
 #include "file/leftover.h"
 #include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/startup/integrity.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
@@ -22,7 +23,6 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
-#include "platform/model/point.h"
 #include "restore/replay/buildrun.h"
 #include "restore/replay/buildrun_end.h"
 #include "restore/restored_id.h"
@@ -420,9 +420,8 @@ void CFG_VsConfigRestoreTransEnd(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CF
         pstVrCb->pstRestoreEnv = nullptr;
     CFG_VsSaveRestoreCkp(pstVrCb, pstLocal);
     CFG_VsConfigRestoreEnvDestruct(pstEnv, pstLocal);
-    uint32_t uiBase = 0, uiLast = 0;
-    const bool bKept = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) != PLT_ERR_POINT_DAMAGED;
-    if (bKept && pstVrCb && pstVrCb->stRecover.ucResult == CFG_RECOVER_OK) // otherwise the next start tries again
+    const bool bGood = pstVrCb && pstVrCb->stRecover.ucResult == CFG_RECOVER_OK;
+    if (bGood && !HasMissedCommits(pstLocal)) // otherwise the next start tries again
         UpdateHeldFileOnEndOfReplay(uiVrID, pstLocal);
     if (bSystemStart)
         return RestoreNextVs(uiLrID, pstLocal);

@@ -45,7 +45,7 @@ uint32_t Write(const char *szName, uint32_t &uiFlowId, CFG_LOCAL_DATA *pstLocal)
     return uiRet ? uiRet : PLT_MoveOver(NEW, szName);
 }
 
-uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
+uint32_t PutNewStoreInPlace(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiFlowId = 0, uiCode = 0;
     if (!IsStoreBeingReplaced())
@@ -131,7 +131,7 @@ uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiFlowId = 0;
     uint32_t uiRet = Write(ALONE, uiFlowId, pstLocal);
     if (!uiRet)
-        uiRet = EndReplacement(pstLocal);
+        uiRet = PutNewStoreInPlace(pstLocal);
     if (!uiRet && bWaited)
         UpdateHeldFilesOnNewBase(pstLocal);
     if (uiRet && uiRet != CFG_INFO_DCN_PROTECTED) { // what there was waits meanwhile, and no commit may build on it
@@ -144,7 +144,7 @@ uint32_t ReplaceStore(CFG_LOCAL_DATA *pstLocal)
 uint32_t ReplaceStoreByStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiRet = PLT_WriteOver("", ALONE);
-    return uiRet ? Fail(uiRet, "ReplaceStore") : Report(EndReplacement(pstLocal), "EndReplacement");
+    return uiRet ? Fail(uiRet, "ReplaceStore") : Report(PutNewStoreInPlace(pstLocal), "NewStore");
 }
 
 bool IsStoreBeingReplaced()
@@ -199,6 +199,6 @@ void DropStore()
 
 void PrepareStore(CFG_LOCAL_DATA *pstLocal)
 {
-    Report(EndReplacement(pstLocal), "EndReplacement");
+    Report(PutNewStoreInPlace(pstLocal), "NewStore");
     TakeStoreOfOlderSoftware(pstLocal);
 }
