@@ -312,3 +312,15 @@ uint32_t CMF_WriteSlaveCDBByAtom(uint16_t, uint32_t uiCdbId, uint32_t uiDbId, ui
         *ppucWritten = block;
     return ret;
 }
+
+bool CMF_IsChangedInCDB(uint32_t uiCdbId, uint32_t uiDbId, const uint8_t *pucAtom)
+{
+    Atom atom;
+    Ref<Row> mine, running;
+    if (ReadAtom(pucAtom, atom) || FindByKey(uiCdbId, uiDbId, atom, mine) ||
+        FindByKey(PLT_DB_NONE, uiDbId, atom, running))
+        return true;
+    if (!mine || !running)
+        return static_cast<bool>(mine) != static_cast<bool>(running);
+    return memcmp(mine->Data(), running->Data(), model::RowLength(*atom.info)) != 0;
+}

@@ -526,6 +526,16 @@ TEST_F(Standby, OneThatMissedACommitIsFilledAnew)
     EXPECT_THAT(AskOther("display current"), HasSubstr("port port2 mtu 1222"));
 }
 
+TEST_F(Standby, FollowsWhoDeletesWhatSomebodyElseHasMadeUnderTheSameName)
+{
+    Fill();
+    User anna(*this, Host().Line());
+    EXPECT_EQ(anna.Edit("port port9 mtu 1602") | Commit("port port9 descr other"), 0u);
+    EXPECT_EQ(anna.Edit("undo port port9") | anna.Edit("undo port port9") | anna.Commit(), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port9")));
+    EXPECT_TRUE(Alike());
+}
+
 // The test's board is the standby: only its disk can be made full.
 class FullDisk : public Standby
 {

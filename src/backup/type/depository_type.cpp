@@ -104,6 +104,15 @@ struct SessionDbs {
     uint32_t uiCdbId, uiDbId, uiMasterDbId;
 };
 
+// Whoever has made a record beside somebody else's of that name deletes first his own, and then the other one. Here there
+// is only one.
+bool IsDeletedAlready(const SessionDbs &stDbs, const uint8_t *pucData)
+{
+    uint16_t usOperation = 0;
+    memcpy(&usOperation, pucData, sizeof(usOperation));
+    return usOperation == CFG_ATOM_DELETE && CMF_IsChangedInCDB(stDbs.uiCdbId, stDbs.uiDbId, pucData);
+}
+
 // Writes one atom into the standby's candidate and keeps it in the session's list.
 uint32_t RestoreAtom(uint16_t usSessionId, const SessionDbs &stDbs, const CFG_BAK_ATOM_HEAD &stHead,
                      const uint8_t *pucData, CFG_LOCAL_DATA *pstLocal)
@@ -120,7 +129,7 @@ uint32_t RestoreAtom(uint16_t usSessionId, const SessionDbs &stDbs, const CFG_BA
                                              &pucWritten, pstLocal);
     Block<uint8_t> pucOwned(pucWritten);
     if (uiRet) {
-        if (CFG_IsWriteSlaveErrCanIgnore(pucData, uiRet, pstLocal))
+        if (CFG_IsWriteSlaveErrCanIgnore(pucData, uiRet, pstLocal) || IsDeletedAlready(stDbs, pucData))
             return CFG_OK;
         CFG_DEBUG("CMF_WriteSlaveCDBByAtom failed, ret = 0x%x \r\n", uiRet);
         return Fail(uiRet, "WriteSCDB");
@@ -369,13 +378,17 @@ uint32_t CFG_Baktype_CreateAtomExtractNext(void *pvData, uint16_t *pusLen, void 
     if (!stDep.uiAtomNum)
         return PutNothing(pusLen, pucIsEnd);
 
+    uint32_t uiCdbId = CFG_DB_NONE, uiDbId = CFG_DB_NONE;
+    if (uint32_t uiRet = DEP_SessionGetDBID(stCursor.usSessionId, &uiCdbId, &uiDbId))
+        return Fail(uiRet, "GetDBID");
     CFG_BAK_DEP_HEAD stHead{stCursor.usSessionId, 0};
     ChunkWriter chunk(pvOut, *pusLen);
     chunk.Add(stHead);
     auto uiNext = static_cast<uint32_t>(stCursor.ullNext);
     for (; uiNext < stDep.uiAtomNum; ++uiNext) {
         const DEP_ATOM_CB *pstAtom = stDep.ppstAtom[uiNext];
-        if (!pstAtom || !pstAtom->pData)
+        // Of what was changed back the standby hears nothing: somebody else may have changed that record since then.
+        if (!pstAtom || !pstAtom->pData || !CMF_IsChangedInCDB(uiCdbId, uiDbId, pstAtom->pData))
             continue;
         uint32_t uiDataLen = AtomDataLen(pstAtom->pData);
         if (!chunk.Fits(sizeof(CFG_BAK_ATOM_HEAD) + uiDataLen))
