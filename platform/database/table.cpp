@@ -190,7 +190,8 @@ void View::Set(std::string_view key, Ref<Row> now)
     Tree<Change> &changes = overlay->changes;
     Ref<Change> last = Ref<Change>::Share(changes.Find(key));
     Ref<Row> old = last ? last->old : Ref<Row>::Share(table->rows.byKey.Find(key));
-    bool none = Same(old.get(), now.get());
+    // What is as it was is no change, unless somebody else has changed it meanwhile.
+    bool none = Same(old.get(), now.get()) && (!now || Same(table->rows.byKey.Find(key), now.get()));
     Ref<Change> change(none ? nullptr : new Change(old, now));
     changes.Reserve(key);
     IndexUpdate update(Form(), overlay->byIndex, last ? last->now.get() : nullptr, none ? nullptr : now.get());

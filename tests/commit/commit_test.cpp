@@ -391,6 +391,16 @@ INSTANTIATE_TEST_SUITE_P(
         Refusal{CFG_SESSION_STATE_COMMIT_PERSISTENT, DBMS, CFG_CFGI_COMMIT, CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE,
                 CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE}));
 
+TEST_F(CommitScenario, WhoTypesTheOldValueAgainLearnsThatItHasChangedMeanwhile)
+{
+    User first(*this, Host().Line()), second(*this);
+    EXPECT_EQ(second.Edit("port port1 mtu 9100") | second.Commit(), 0u);
+    EXPECT_EQ(first.Edit("port port1 mtu 9200"), 0u);
+    EXPECT_EQ(second.Edit("port port1 mtu 9300") | second.Commit(), 0u);
+    EXPECT_EQ(first.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(first.Commit(), CFG_ERR_CONFIG_CONFLICT);
+}
+
 TEST_F(CommitScenario, TheSecondOfTwoWhoChangeTheSameLearnsOfItAtHisCommit)
 {
     User first(*this), second(*this);
