@@ -40,14 +40,15 @@ constexpr uint16_t CHECKPOINT_FILE = 118; // as a block and as a kind of file
 
 // ---- Edits that are played again --------------------------------------------------------------
 
-// The objects that changed records, in the order in which they did.
-std::vector<uint32_t> WritersOf(uint16_t session)
+// The objects that changed records, in the order in which they did. What was changed back is not wanted any more.
+std::vector<uint32_t> WritersOf(uint16_t session, const Configuration &candidate)
 {
     std::vector<uint32_t> writers;
     DEP_ATOM_DEP atoms{};
     DEP_SessionGetAtomDep(session, &atoms);
     for (const DEP_ATOM_CB *atom : std::span(atoms.ppstAtom, atoms.uiAtomNum))
-        if (atom && std::find(writers.begin(), writers.end(), atom->uiFatherObjId) == writers.end())
+        if (atom && (!atom->pData || CMF_IsChangedInCDB(candidate.cdb, candidate.db, atom->pData)) &&
+            std::find(writers.begin(), writers.end(), atom->uiFatherObjId) == writers.end())
             writers.push_back(atom->uiFatherObjId);
     return writers;
 }
@@ -56,12 +57,12 @@ std::vector<uint32_t> WritersOf(uint16_t session)
 uint32_t PlayAgain(CFG_SESSION_CB &session)
 {
     const uint32_t running = session.uiRunningConfigDataID, old = session.uiCandidateConfigDataID;
-    uint32_t fresh = PLT_DB_NONE, result = CheckAgain({running, old});
+    const std::vector<uint32_t> writers = WritersOf(session.usSsnId, {running, old});
+    uint32_t fresh = PLT_DB_NONE, result = CheckAgain({running, old}, session.usSsnId, writers);
     if (!result)
         result = CMF_TPC_BeginCDB(running, &fresh);
     if (result)
         return result;
-    std::vector<uint32_t> writers = WritersOf(session.usSsnId);
     DEP_SessionClearAtomDep(session.usSsnId);
     MIM_LIB_DeleteBookTblByCdbId(old, nullptr); // the new candidate takes the same numbers
     session.uiCandidateConfigDataID = fresh;
@@ -70,6 +71,8 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
         if (!result && !DEP_ObjCBGetThisObj(session.usSsnId, object, &block, nullptr))
             result = WriteObjectAgain(&session, object, block, g_pstCfgThis);
     }
+    if (result)
+        session.uiConfigID = UINT32_MAX; // to the component: half replayed, and in conflict until a discard
     CMF_TPC_RollbackByCDBId(old);
     return result;
 }

@@ -6,6 +6,7 @@
 
 #include "board/language/objection.h"
 #include "cfg.h"
+#include "frame/message/message.h"
 #include "platform/model/system_class.h"
 #include "vs/description.h"
 
@@ -143,6 +144,17 @@ uint32_t CheckDeleted(const Walk &walk)
     return walk.why->empty() ? CheckDeletedSystems(walk) : uint32_t{PLT_ERR_STILL_REFERRED_TO};
 }
 
+// Whether the record is there now if it was when the session changed it first.
+bool FindsItsRecord(const DEP_ATOM_CB &atom, const Configuration &candidate)
+{
+    constexpr size_t HEAD = 12, CLASS = 4;
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(model::Load<uint32_t>(atom.pData + CLASS));
+    if (!info)
+        return true;
+    const model::Row row(*info, atom.pData + HEAD + sizeof(uint32_t) * info->usWords);
+    return FindObject(candidate.Committed(), row).empty() == (model::Load<uint16_t>(atom.pData) == CFG_ATOM_CREATE);
+}
+
 uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
 {
     const Walk &walk = *static_cast<Walk *>(context);
@@ -170,10 +182,21 @@ uint32_t CheckCandidate(const Configuration &candidate, std::string &why)
     return result ? result : CheckDeleted(walk);
 }
 
-uint32_t CheckAgain(const Configuration &candidate)
+uint32_t CheckAgain(const Configuration &candidate, uint16_t session, const std::vector<uint32_t> &objects)
 {
     Walk walk(candidate);
-    return PLT_StoreChanges(candidate.cdb, CanBeMadeAgain, &walk);
+    if (uint32_t result = PLT_StoreChanges(candidate.cdb, CanBeMadeAgain, &walk))
+        return result;
+    // What was changed back is no change, but its edits are played again, too.
+    DEP_ATOM_DEP atoms{};
+    DEP_SessionGetAtomDep(session, &atoms);
+    std::set<uint32_t> records;
+    for (const DEP_ATOM_CB *atom : std::span(atoms.ppstAtom, atoms.uiAtomNum))
+        if (atom && atom->pData && std::ranges::find(objects, atom->uiFatherObjId) != objects.end() &&
+            !CMF_IsChangedInCDB(candidate.cdb, candidate.db, atom->pData) &&
+            records.insert(atom->uiDimMergeId).second && !FindsItsRecord(*atom, candidate))
+            return CFG_ERR_CONFIG_CONFLICT;
+    return CFG_OK;
 }
 
 } // namespace board
