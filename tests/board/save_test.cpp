@@ -141,6 +141,26 @@ TEST_F(SaveScenario, ASaveThatIsCutShortTellsTheTruth)
     }
 }
 
+// A chosen file waits for the next start, so the first commit since then goes into a store. The save ends behind it.
+TEST_F(SaveScenario, ACommitBesideTheSaveOfAChosenFileOutlastsTheNextStart)
+{
+    {
+        User anna(*this), ben(*this);
+        EXPECT_EQ(Save(anna, "mine.cfg"), 0u);
+        EXPECT_EQ(anna.Edit("port port7") | anna.Commit(), 0u);
+        EXPECT_EQ(Ask(anna.Session().SetStartup("mine.cfg"), ENOUGH_MS).result, 0u);
+        EXPECT_EQ(ben.Edit("port port8"), 0u);
+        auto question = anna.Session().Save("mine.cfg");
+        auto save = [](board::Asker::Question &asked) -> board::Task<board::Reply> {
+            co_return co_await asked;
+        }(question);
+        EXPECT_EQ(ben.Commit(), 0u);
+        EXPECT_EQ(Wait(std::move(save), ENOUGH_MS).result, 0u);
+    }
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("port port8"));
+}
+
 // The database beside the startup file is then that of an earlier save, whose startup file is still
 // there as a copy.
 TEST_F(SaveScenario, ASaveIsRefusedWhenTheDatabaseBesideTheFileCannotBeWritten)

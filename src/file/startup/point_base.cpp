@@ -70,6 +70,15 @@ bool WasSavedLast(const char *szName, CFG_LOCAL_DATA *pstLocal)
            stFile == stNow && CMF_VerifyMimVersion(nullptr, szPath, nullptr, pstLocal->ThisCid) == CFG_OK;
 }
 
+// Whether only the store has what somebody has committed since then. The numbers begin again some day, and also in an
+// upgrade, where no commit writes a store.
+bool IsStoreNewerThan(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiBase = 0, uiLast = 0;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    return DEP_GetCanSaveConfigPointFlag() && HasStore(pstLocal) && static_cast<int32_t>(uiBase - uiFlowId) > 0;
+}
+
 // The base is read from the files, because the next start reads them. If that fails, the base stays: nothing else tells
 // which points are still needed.
 bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
@@ -81,7 +90,7 @@ bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_
     CMF_Diag(pstLocal->ThisCid, bKnown ? CFG_OK : CFG_ERR_FILE_INVALIDATA, "get verify info basenum:%u, magiccode:%u",
              stId.uiFlowId, stId.uiCode);
     uiBase = stId.uiFlowId;
-    return bKnown;
+    return bKnown && !IsStoreNewerThan(uiBase, pstLocal);
 }
 
 // True also when the name cannot be read.

@@ -10,7 +10,7 @@
 //   order to keep what runs; another running database          the store's         anew    CHOSEN -> COMMITTED
 //   end of an upgrade, unless a file is CHOSEN                 the store's         anew    stays
 //   save into the startup file, or choice of the one that
-//     was saved last                                           the file's          goes    NONE
+//     was saved last                                           the file's **       goes **  NONE
 //   choice of another file with the running configuration      the store's         anew    NONE
 //   choice of another configuration, or of no file             0                   goes    CHOSEN
 //   deletion of the configuration data                         0                   goes    DELETED; NONE if a file stays
@@ -22,7 +22,8 @@
 //   start that goes on with what ran; start that cannot load
 //     what is due; trial that is taken back                    stays               stays   stays
 //
-//   * if it leads to what runs. Otherwise a store is written, and has the base
+//   *  if it leads to what runs. Otherwise a store is written, and has the base
+//   ** both stay if the store is newer than the file: somebody has committed while that was written
 //
 // A start gives nothing up. What it could not load waits, whole and where it lies, also in virtual systems
 // (vs/held_file.h), and the next start tries again. Until somebody has put something else in its place, the base
