@@ -81,6 +81,7 @@ struct CFG_QVCM_CB {
     char szStartupFile[128]; // the name that a fetched startup file gets
     CFG_QVCM_OPT_ENTRY stEntry;
     uint32_t uiNextResult;   // 1 to 0x7FFFFFFF
+    uint32_t uiPlacedCrc;    // of the fetched startup file when it was put in its place
     DLL_LIST stResultList;   // oldest first
     uint16_t usAppSessionId; // 0xFFFF none
     uint32_t uiAppTransId;   // 65535 none

@@ -49,7 +49,7 @@ struct CFG_CLI_BATCH_REC {
 };
 static_assert(sizeof(CFG_CLI_BATCH_REC) == 33095 && offsetof(CFG_CLI_BATCH_REC, szLabel) == 33034);
 
-inline constexpr uint8_t CFG_STARTUP_BY_BOARD = 2, CFG_STARTUP_BY_SAVE = 3;
+inline constexpr uint8_t CFG_STARTUP_BY_OPERATION = 1, CFG_STARTUP_BY_BOARD = 2, CFG_STARTUP_BY_SAVE = 3;
 struct CFG_SET_STARTUP_REC {
     char szFileName[128];
     uint8_t aucReserved[5];

@@ -16,6 +16,7 @@
 #include "query/action.h"
 #include "query/display/operation_display.h"
 #include "session/lock/lock_config.h"
+#include "session/lock/startup_lock.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
@@ -838,6 +839,33 @@ TEST_F(TransfersOfASystem, MoveItsOwnConfigurationOnly)
         user.emplace(*this, false, board::Session::Description{.vs = RED});
         Configure("vlan 3 9");
     }
+}
+
+// Both startup files have one name, and are set aside at once. Then somebody else has locked them.
+TEST_F(TransfersOfASystem, ARefusedFileGivesWayToThatOfItsOwnSystem)
+{
+    constexpr uint32_t RED = 3;
+    Configure("vscontainer 3 mode 1 name red state 1");
+    user.emplace(*this, false, board::Session::Description{.vs = RED});
+    Configure("vlan 3 7");
+    SaveAs("mine.cfg");
+    User anna(*this), bert(*this), rob(*this, false, {.vs = RED});
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    Write(Ftp().Path("red.cfg"), "#\r\nvlan 3 9\r\n#\r\n");
+    Ftp().Freeze();
+    EXPECT_EQ(Set(ByFtp(CFG_QVCM_NET2STARTUP, "red.cfg")), 0u);
+    Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    row.uiChannelId = DEP_GetSessionCB(anna.Id())->uiChannelID;
+    EXPECT_EQ(Ask(anna.Session().Act(CFG_CLASS_QVCM_OPT, board::BytesOf(row), 21, 0x17F), MINUTE).result, 0u);
+    Pass(1000);
+    for (const auto &[vs, session] : {std::pair(0u, bert.Id()), {RED, rob.Id()}})
+        EXPECT_EQ(CFG_ExecStartupLock(Local()->uiLrID, vs, session, Local()), 0u);
+    Ftp().Thaw();
+    EXPECT_TRUE(RunInRealTime([&] {
+        return !IsRunning(*CFG_QVCM_GetQvcmCB(0, 0, Local())) && !IsRunning(*CFG_QVCM_GetQvcmCB(0, RED, Local()));
+    }));
+    EXPECT_THAT(ContentOf(Real("home/mine.cfg")), HasSubstr("mtu 9100"));
+    EXPECT_THAT(ContentOf(Real("home/VS_red/mine.cfg")), HasSubstr("vlan 3 7"));
 }
 
 // It says in time that it is still at it. So it does when the ECM, which has ordered it, begins anew.

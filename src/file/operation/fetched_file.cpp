@@ -30,15 +30,18 @@ bool IsFromStation(const CFG_QVCM_CB &stQvcm)
     return stQvcm.stEntry.Protocol == CFG_TRANSFER_ZFTP;
 }
 
-// A file that is not there is not set aside.
+// A file that is not there is not set aside. Another domain's may have the same name.
 uint32_t SetAside(CFG_QVCM_CB &stQvcm, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    snprintf(stQvcm.szTmpPath, sizeof(stQvcm.szTmpPath), "%s%s", CFG_ZFTP_ASIDE_DIR, CMF_GetFileNameFromPath(szPath));
+    const std::string folder = CFG_ZFTP_ASIDE_DIR + std::to_string(stQvcm.uiVrID);
+    snprintf(stQvcm.szTmpPath, sizeof(stQvcm.szTmpPath), "%s/%s", folder.c_str(), CMF_GetFileNameFromPath(szPath));
     if (!KEL_VFS_IsFileExist(szPath))
         return CFG_OK;
     if (uint32_t uiRet = CFG_CreatTmpZftpDir(pstLocal))
         return uiRet;
     if (uint32_t uiRet = CFG_CreateZftpDirForTmpFile(pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = MakeFolder(folder.c_str()))
         return uiRet;
     return Report(PLT_CopyOver(szPath, stQvcm.szTmpPath), "CopyFile");
 }
@@ -73,6 +76,8 @@ uint32_t Place(CFG_QVCM_CB &stQvcm, const char *szFetched, const char *szPath, C
         return Fail(uiRet, "MoveFileRobust");
     }
     stQvcm.ucLocalBackup = enPlaced;
+    stQvcm.uiPlacedCrc = 0;
+    Report(CMF_CalculateFileCRCCode(szPath, &stQvcm.uiPlacedCrc), "PlacedCrc");
     if (enPlaced == OVER_ANOTHER)
         ForgetContent(stQvcm, szName, pstLocal);
     return CFG_OK;
@@ -87,6 +92,9 @@ void TakeBack(CFG_QVCM_CB &stQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DA
     char szPath[CFG_PATH_LEN] = "";
     if (Report(CFG_MakeStartupFullPath(stQvcm.uiLrID, stQvcm.uiVrID, szName, szPath, pstLocal), "StartupPath"))
         return;
+    uint32_t uiCrc = 0;
+    if (CMF_CalculateFileCRCCode(szPath, &uiCrc) == CFG_OK && uiCrc != stQvcm.uiPlacedCrc)
+        return; // somebody has saved there since
     // It may have been set although the answer is lost. Then the backup area has it, too, and without it
     // the board would come up empty.
     const bool bIsNext = CFG_IsNextStartupFile(stQvcm.uiLrID, stQvcm.uiVrID, szName, pstLocal);

@@ -46,14 +46,6 @@ void SetIpv6(CFG_QVCM_TRANSFILE_REC &stRec, const char *szAddress)
         SYS_DataTypeFree(pvValue);
 }
 
-uint32_t MakeFolder(const char *szDir)
-{
-    if (KEL_VFS_IsDirExist(szDir))
-        return CFG_OK;
-    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_OPEN_FOLDER);
-    return uiRet && !KEL_VFS_IsDirExist(szDir) ? Fail(uiRet, "CreateDir") : CFG_OK;
-}
-
 } // namespace
 
 // ---- The record of a transfer ----------------------------------------------------------------------
@@ -134,6 +126,14 @@ uint32_t MakeStationPath(const char *szName, char *szPath)
         return Fail(CFG_ERR_FILENAME_INVALID, "StationPath");
     memcpy(szPath, path.c_str(), path.size() + 1);
     return CFG_OK;
+}
+
+uint32_t MakeFolder(const char *szDir)
+{
+    if (KEL_VFS_IsDirExist(szDir))
+        return CFG_OK;
+    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_OPEN_FOLDER);
+    return uiRet && !KEL_VFS_IsDirExist(szDir) ? Fail(uiRet, "CreateDir") : CFG_OK;
 }
 
 uint32_t CFG_CreatTmpZftpDir(CFG_LOCAL_DATA *)

@@ -67,6 +67,9 @@ uint32_t CFG_GetZftpRootDir(char *szDir, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
+// One that everybody may use. It may be there.
+uint32_t MakeFolder(const char *szDir);
+
 // From one field of fixed size to another. The source may fill its field to the end: what lies
 // behind it is the next secret.
 template <size_t To, size_t From> uint32_t CopyField(char (&szTo)[To], const char (&acFrom)[From])

@@ -222,7 +222,7 @@ uint32_t CFG_QVCM_QvCfgOptTblDestroyExec(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *)
 {
     if (!pstQvcm)
         return Fail(CFG_ERR_PARA_NULLPTR, "OptTblDestroy");
-    if (pstQvcm->usOptSubStatus != CFG_QVCM_STEP_NONE && pstQvcm->usOptSubStatus != CFG_QVCM_STEP_FINISHED)
+    if (IsRunning(*pstQvcm) || pstQvcm->uiSubTransId != CFG_QVCM_TRANS_NONE) // whose end needs the row
         return Fail(CFG_ERR_OP_TYPE_INVALID, "OptTblRunning");
     ClearRow(*pstQvcm);
     return CFG_OK;
@@ -468,8 +468,6 @@ uint32_t CFG_QVCM_OptTblProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
     Row request;
     if (uint32_t uiRet = ReadRecord(pstAtom, request.st))
         return uiRet;
-    if (!pstLocal->stFile.uiOperRunning && CFG_CommMsgSendIdGet(pstReq) != pstLocal->ThisCid)
-        pstLocal->stFile.usRecoverSsnId = CFG_SESSION_NONE; // a station asks, and no application
     const uint32_t uiEvent = PLT_IsFieldModified(pstAtom, FIELD_STATUS)
                                  ? std::min(uint32_t{request.st.RowStatus}, NO_SUCH_STATUS)
                                  : uint32_t{CFG_QVCM_ROW_NONE};

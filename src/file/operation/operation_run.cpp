@@ -7,6 +7,7 @@
 #include "file/operation/operation_step.h"
 #include "file/save/save_prohibition.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/configuration_file.h"
@@ -41,6 +42,14 @@ CFG_QVCM_CB *BlockOf(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLoca
 {
     CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(stContext.uiLrId, stContext.uiVrId, pstLocal);
     return pstQvcm && pstQvcm->uiAppTransId == stContext.uiAppTransId ? pstQvcm : nullptr;
+}
+
+bool IsAnyRunning(const CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (IsRunning(stVrCb.stQvcm))
+            return true;
+    return false;
 }
 
 void Tell(const CFG_QVCM_CB &stQvcm, const CFG_QVCM_RSLT_REC &stRec, CFG_LOCAL_DATA *pstLocal)
@@ -111,6 +120,24 @@ const CFG_FSM_ROW *CFG_GetQvCfgOptSubFsm(uint32_t uiKey, CFG_LOCAL_DATA *)
     default:
         return nullptr;
     }
+}
+
+bool IsRunning(const CFG_QVCM_CB &stQvcm)
+{
+    return stQvcm.usOptSubStatus != CFG_QVCM_STEP_NONE && stQvcm.usOptSubStatus != CFG_QVCM_STEP_FINISHED;
+}
+
+uint16_t RequesterOfFetch(const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stQvcm.stEntry.DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT)
+        return pstLocal->stFile.usRecoverSsnId;
+    CFG_INNER_SESSION_BLOCK stBlock{};
+    uint16_t usSessionId = CFG_SESSION_NONE;
+    CFG_STARTUP_LOCK *pstLock = nullptr;
+    const bool bHolder = FindRequester(stQvcm, stBlock, &usSessionId) == CFG_OK &&
+                         CFG_WhoLockStartupFile(stQvcm.uiLrID, stQvcm.uiVrID, pstLocal, &pstLock) == CFG_OK &&
+                         pstLock->usLockStartSsnID == usSessionId;
+    return bHolder ? usSessionId : CFG_SESSION_NONE; // a station keeps nobody from locking the file
 }
 
 bool IsAtLastStep(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal)
@@ -194,7 +221,8 @@ uint32_t CFG_QVCM_QvOptExecEnd(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, DMS_MSG **p
         CFG_DEBUG("[QVCM]finish on cli unavailable...");
     }
     CFG_ResetStartupLock4Net2Startup(pstQvcm, uiRet, pstLocal);
-    pstLocal->stFile.usRecoverSsnId = CFG_SESSION_NONE;
+    if (pstQvcm->stEntry.DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT) // another domain's station may run one, too
+        pstLocal->stFile.usRecoverSsnId = CFG_SESSION_NONE;
     EndRefusedSave(*pstQvcm, pstLocal);
     pstQvcm->usAppSessionId = CFG_SESSION_NONE;
     pstQvcm->uiAppTransId = CFG_QVCM_TRANS_NONE;
@@ -207,7 +235,8 @@ uint32_t CFG_QVCM_QvOptExecEnd(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, DMS_MSG **p
     CFG_QVCM_DelTempFile(pstQvcm->uiLrID, pstQvcm->uiVrID, pstLocal);
     CFG_DeleteTmpZftpFileifError(pstQvcm, uiRet, uiStep, pstLocal);
     CFG_DeleteNet2StartupFileifError(pstQvcm, uiRet, uiStep, pstLocal);
-    CFG_DeleteTmpZftpDir(pstLocal);
+    if (!IsAnyRunning(pstLocal)) // all domains have that folder in common
+        CFG_DeleteTmpZftpDir(pstLocal);
     return pstRec ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "UpdateCurRslt");
 }
 
@@ -220,9 +249,9 @@ void CFG_ResetStartupLock4Net2Startup(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, CFG_
         Fail(uiLockRet, "GetlockstartupFail");
         return;
     }
-    // The mark was set for whoever asked for the recovery, or for the operation itself.
+    // The mark was set for whoever asked for the file, or for the operation itself.
     const bool bOwn =
-        pstLock->usOperSsnID == pstQvcm->usAppSessionId || pstLock->usOperSsnID == pstLocal->stFile.usRecoverSsnId;
+        pstLock->usOperSsnID == pstQvcm->usAppSessionId || pstLock->usOperSsnID == RequesterOfFetch(*pstQvcm, pstLocal);
     if (bOwn && pstLock->uiOperation == CFG_STARTUP_OPER_NET2STARTUP)
         pstLock->uiOperation = CFG_STARTUP_OPER_NONE;
     pstLock->usOperSsnID = CFG_SESSION_NONE;

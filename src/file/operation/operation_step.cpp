@@ -94,7 +94,7 @@ uint32_t OfferToStation(const Step &step)
 uint32_t LockStartupFile(const Step &step)
 {
     const CFG_QVCM_CB &stQvcm = step.stQvcm;
-    if (uint32_t uiRet = CFG_SetStartupLockStatus(stQvcm.uiLrID, stQvcm.uiVrID, step.pstLocal->stFile.usRecoverSsnId,
+    if (uint32_t uiRet = CFG_SetStartupLockStatus(stQvcm.uiLrID, stQvcm.uiVrID, RequesterOfFetch(stQvcm, step.pstLocal),
                                                   CFG_STARTUP_OPER_NET2STARTUP, step.pstLocal)) {
         CMF_Diag(step.pstLocal->ThisCid, uiRet,
                  "The current session %u is unable to operate net2startup, because another session is locking startup "
@@ -268,7 +268,7 @@ uint32_t CFG_QVOPT_Net2StartTransOver(void *pvQvcm, void *pvArg, void *pvLocal)
 {
     const Step step(pvQvcm, pvArg, pvLocal);
     CFG_SET_STARTUP_REC stRec{};
-    stRec.ucByOperation = 1;
+    stRec.ucByOperation = CFG_STARTUP_BY_OPERATION;
     if (uint32_t uiRet = PlaceFetchedFile(&step.stQvcm, stRec.szFileName, step.pstLocal))
         return uiRet;
     step.Continue(CFG_QVCM_STEP_SET_STARTUP); // from here on a failure takes the file away again

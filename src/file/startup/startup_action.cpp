@@ -13,6 +13,7 @@
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
+#include "file/operation/operation_run.h"
 #include "file/save/automatic_save.h"
 #include "file/save/own_save.h"
 #include "file/save/save_bookkeeping.h"
@@ -224,11 +225,10 @@ bool IsStillQueued(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 uint16_t CFG_GetOrgSessionId(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
-    const uint32_t uiType = pstVrCb ? pstVrCb->stQvcm.stEntry.Type : 0;
-    CFG_DEBUG("[set startup]type = %d\r\n.", uiType);
-    const bool bForRecovery = pstLocal->stFile.uiOperRunning && uiType == CFG_QVCM_NET2STARTUP &&
-                              CFG_CommMsgSendIdGet(pstReq) == pstLocal->ThisCid;
-    return bForRecovery ? pstLocal->stFile.usRecoverSsnId : CMF_GetSessionID(pstReq);
+    CFG_DEBUG("[set startup]type = %d\r\n.", pstVrCb ? pstVrCb->stQvcm.stEntry.Type : 0);
+    const bool bFetched = pstVrCb && pstVrCb->stQvcm.usOptSubStatus == CFG_QVCM_STEP_SET_STARTUP;
+    const uint16_t usRequester = bFetched ? RequesterOfFetch(pstVrCb->stQvcm, pstLocal) : CFG_SESSION_NONE;
+    return usRequester == CFG_SESSION_NONE ? CMF_GetSessionID(pstReq) : usRequester;
 }
 
 uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal,
@@ -241,7 +241,11 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, SetDefStartup Return System Busy."))
         return uiRet;
     FinishSaveOnThread(pstLocal);
-    stWho.usSessionId = CFG_GetOrgSessionId(pstReq, stWho.uiLrID, stWho.uiVrID, pstLocal);
+    CFG_SET_STARTUP_REC stRec;
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
+        return uiRet;
+    if (stRec.ucByOperation == CFG_STARTUP_BY_OPERATION) // which the ECM asks for in a session of its own
+        stWho.usSessionId = CFG_GetOrgSessionId(pstReq, stWho.uiLrID, stWho.uiVrID, pstLocal);
     const StartupInWork stMark(stWho, CFG_STARTUP_OPER_SET_DEFAULT);
     if (stMark.uiRet) {
         CMF_Diag(pstLocal->ThisCid, stMark.uiRet,
@@ -251,9 +255,6 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
         return Fail(stMark.uiRet, "SetStartupLock");
     }
 
-    CFG_SET_STARTUP_REC stRec;
-    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
-        return uiRet;
     LogOperation(stWho, CFG_STARTUP_OPER_SET_DEFAULT, "Set Next Startup File");
     EndText(stRec.szFileName);
     const char *szName = stRec.szFileName;

@@ -134,7 +134,8 @@ void CFG_ClearSendCliExecTmpFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DAT
         Fail(uiRet, "GetCommonRoot");
         return;
     }
-    const std::vector<FolderEntry> files = FilesLike(std::string(szRoot) + "/" + BATCH_DIR + "/" + BATCH_NAME + "*");
+    const std::string own = "*Ls" + std::to_string(uiLrID) + "_Vs" + std::to_string(uiVrID) + ".bat";
+    const std::vector<FolderEntry> files = FilesLike(std::string(szRoot) + "/" + BATCH_DIR + "/" + BATCH_NAME + own);
     if (files.empty()) {
         CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, BATCH_NAME,
                   PLT_ERR_NO_FILE);

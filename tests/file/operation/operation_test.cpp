@@ -384,6 +384,12 @@ TEST_F(Fetching, AFailureTakesAwayOnlyTheFetchedFile)
     Finish(CFG_ERR_PARA_INVALID);
     EXPECT_EQ(Content("home/old.cfg"), "old") << "the board starts from it";
     EXPECT_EQ(Content("home/other.cfg"), "other");
+    EXPECT_EQ(SetStatus(CFG_QVCM_ROW_DESTROY), CFG_OK);
+
+    EXPECT_EQ(Fetch("other.cfg"), "old.cfg");
+    Put("home/old.cfg", "saved meanwhile");
+    Finish(CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(Content("home/old.cfg"), "saved meanwhile");
 }
 
 TEST_F(Fetching, AFileFromAStationIsTakenBack)
