@@ -123,9 +123,14 @@ uint32_t CheckName(const CMF_VS_CONTAINER &stVs, CFG_LOCAL_DATA *pstLocal)
     const std::string name(stVs.acName, strnlen(stVs.acName, sizeof(stVs.acName) - 1));
     if (!IsVsName(name.c_str()))
         return CFG_ERR_FILENAME_INVALID;
-    uint32_t uiOther = 0;
-    const bool bTaken = CFG_GetVsIdByVsName(name.c_str(), &uiOther, pstLocal) == CFG_OK && uiOther != stVs.uiVsId;
-    return bTaken ? CFG_ERR_FILE_IS_EXIST : CFG_OK;
+    // One that shares the board's files needs no folder. It may have got the name later, and stand before this one.
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        const CFG_VS_COMM_CB *pstComm = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
+        if (stVrCb.uiVrID != stVs.uiVsId && pstComm && name == pstComm->acVsName &&
+            (!stVrCb.uiVrID || pstComm->uiVsMode == CFG_VS_MODE_DETACHED))
+            return CFG_ERR_FILE_IS_EXIST;
+    }
+    return CFG_OK;
 }
 
 // Files of an absent virtual system may wait under the number or the name of the new one. They step aside, or they are

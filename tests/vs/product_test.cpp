@@ -288,6 +288,15 @@ TEST_F(VirtualSystems, ANameThatCannotBeAFolderOfItsOwnIsRefused)
         EXPECT_TRUE(HasFileWith(folder, own)) << own;
 }
 
+// It makes them by their numbers, and waits for those that have files of their own.
+TEST_F(VirtualSystems, WhatNoStartCouldBringBackIsRefused)
+{
+    ASSERT_EQ(Create(BLUE, "blue"), 0u);
+    User user(*this);
+    EXPECT_NE(user.Edit("vscontainer 3 name blue state 1"), 0u);
+    EXPECT_NE(user.Edit("vscontainer 0 mode 1"), 0u) << "the board would wait for itself";
+}
+
 struct StartFrom {
     const char *file;
     bool withDatabase;

@@ -81,13 +81,14 @@ bool HasRoom(const Configuration &view, const MIM_CLASS_INFO &containers, const 
 // One with files of its own has a folder that is named like it. The component would find that out only in the commit.
 uint32_t CheckName(const Configuration &view, const MIM_CLASS_INFO &containers, const CMF_VS_CONTAINER &added)
 {
-    if (added.uiMode != CFG_VS_MODE_DETACHED)
-        return CFG_OK;
-    if (!IsVsName(added.acName))
+    const bool hasFiles = added.uiMode == CFG_VS_MODE_DETACHED;
+    if (hasFiles && !IsVsName(added.acName))
         return CFG_ERR_FILENAME_INVALID;
     bool isTaken = false;
-    ForEachRow(view.Of(EVERY_VS), containers,
-               [&](model::Row row) { isTaken |= strcmp(AsContainer(row).acName, added.acName) == 0; });
+    ForEachRow(view.Of(EVERY_VS), containers, [&](model::Row row) {
+        const CMF_VS_CONTAINER one = AsContainer(row);
+        isTaken |= (hasFiles || one.uiMode == CFG_VS_MODE_DETACHED) && strcmp(one.acName, added.acName) == 0;
+    });
     return isTaken ? CFG_ERR_FILE_IS_EXIST : CFG_OK;
 }
 
@@ -111,7 +112,7 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
     VsScript script;
     if (!now.uiVsId && block.usOptType == DELETE)
         return {.result = CFG_ERR_PARA_INVALID}; // the board itself
-    if (!now.uiVsId || (present.empty() && block.usOptType != CREATE))
+    if (present.empty() && (!now.uiVsId || block.usOptType != CREATE))
         return script; // the component and the object writer know what to say
     if (block.usOptType == DELETE) {
         script.after = LinesToEmpty(view, now.uiVsId);
@@ -131,11 +132,11 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
         script.after = {system + name,
                         mirror + name + " state " + std::to_string(runs ? CFG_VS_RUNNING : CFG_VS_STOPPED)};
     } else {
-        // Its folders would stay behind under the old name.
+        // Its folders would stay behind under the old name. The board itself has none of that kind.
         const CMF_VS_CONTAINER old = AsContainer(model::Row(info, present.data()));
-        if (old.uiMode != now.uiMode || strcmp(old.acName, now.acName) != 0)
+        if (old.uiMode != now.uiMode || (now.uiVsId && strcmp(old.acName, now.acName) != 0))
             return {.result = CFG_ERR_PARA_INVALID};
-        if (old.uiStatus != now.uiStatus)
+        if (now.uiVsId && old.uiStatus != now.uiStatus)
             script.after = {mirror + " state " + std::to_string(now.uiStatus)};
     }
     return script;
