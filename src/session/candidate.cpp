@@ -34,11 +34,11 @@ bool WorksWithoutCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 }
 
 // The replay of the session's edits broke off: what its candidate holds is no configuration
-// that anybody asked for, and only a discard ends that.
-bool IsHalfReplayed(const CFG_SESSION_CB &stSession)
+// that anybody asked for, and only a discard ends that. The last number before they begin again marks nothing.
+bool IsHalfReplayed(const CFG_SESSION_CB &stSession, const CFG_LOCAL_DATA *pstLocal)
 {
-    return stSession.uiConfigID == UINT32_MAX && stSession.usTransId != CFG_SSN_TRANS_NONE &&
-           CFG_IsUserSession(&stSession);
+    return stSession.uiConfigID == UINT32_MAX && pstLocal->uiConfigID != UINT32_MAX &&
+           stSession.usTransId != CFG_SSN_TRANS_NONE && CFG_IsUserSession(&stSession);
 }
 
 uint32_t CheckConflict(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, uint8_t *pucConflict,
@@ -51,7 +51,7 @@ uint32_t CheckConflict(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, uint8_t *
     *ppstSession = pstSession;
     CFG_DEBUG("CFG_CheckConfigConflict: usSessionID = %u, lrId = %u, vrId = %u, ConfigID = 0x%x\r\n", usSessionId,
               pstSession->uiLrId, pstSession->uiVrId, pstSession->uiConfigID);
-    if (IsHalfReplayed(*pstSession))
+    if (IsHalfReplayed(*pstSession, pstLocal))
         return Fail(CFG_ERR_CONFIG_CONFLICT, "HalfReplayed");
     *pucConflict =
         pstSession->uiConfigID != pstLocal->uiConfigID && (pstSession->uiSsnFlags & CFG_SSNFLAG_CHECK_CONFIG_ID);
@@ -330,7 +330,7 @@ uint32_t CFG_ReleaseConfigConflict(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoca
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
-    if (IsHalfReplayed(*pstSession))
+    if (IsHalfReplayed(*pstSession, pstLocal))
         return Fail(CFG_ERR_CONFIG_CONFLICT, "HalfReplayed");
     uint32_t uiRet = NewCandidateWithEdits(usSessionId, pstLocal);
     if (uiRet)

@@ -363,9 +363,11 @@ uint32_t CFG_AllocMsgTransID(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransNo)
         return Fail(CFG_ERR_PARA_NULLPTR, "AllocMsgTransID");
     const std::atomic_ref uiLast(pstLocal->MsgTrsID); // the task that waits for a translation takes numbers, too
     uint32_t uiOld = uiLast.load();
-    do
+    do {
         *puiTransNo = uiOld + 1 == CFG_TRANS_NONE ? 0 : uiOld + 1;
-    while (!uiLast.compare_exchange_weak(uiOld, *puiTransNo));
+        if (*puiTransNo == UINT16_MAX) // a station's operation has none then
+            ++*puiTransNo;
+    } while (!uiLast.compare_exchange_weak(uiOld, *puiTransNo));
     return CFG_OK;
 }
 
