@@ -90,6 +90,13 @@ bool IsForgotten(const CFG_REL_MSG_NODE &stNode)
             DEP_GetSession(stNode.SsnId, &pstSession) == CFG_ERR_SESSION_IS_NOT_EXIST);
 }
 
+// The agent has begun anew since, and counts from the start again.
+bool HasMadeGoneSession(const CFG_REL_MSG_NODE &stNode)
+{
+    return stNode.pstReq->ucMsgType == CFG_CFGI_CREATE_SESSION && stNode.pstRsp &&
+           !DEP_GetSessionCB(CfgiHead(stNode.pstRsp)->usSessionId);
+}
+
 } // namespace
 
 uint32_t CFG_InitReliabilityQueueList(CFG_LOCAL_DATA *pstLocal, uint32_t uiNum)
@@ -165,6 +172,10 @@ uint32_t CFG_MsgReliabilityProcOrgReq(DMS_MSG *pstMsg, uint8_t *pucDuplicate, CF
     for (CFG_REL_MSG_NODE &stNode : ListOf<CFG_REL_MSG_NODE>(pstQueue->stMsgList))
         if (!pstNode && CFG_MsgCmp(pstMsg, stNode.pstReq, 0, pstLocal) == 0)
             pstNode = &stNode;
+    if (pstNode && HasMadeGoneSession(*pstNode)) {
+        CFG_DeleteMsgFromReliabilityQueue(pstQueue, pstNode, pstLocal);
+        pstNode = nullptr;
+    }
     if (!pstNode) {
         return Report(CFG_InsertReqMsg2ReliabilityQueue(pstMsg, pstQueue, pstLocal), "InCrediQueueErr");
     }
