@@ -505,7 +505,7 @@ uint32_t CFG_RollbackMemOverFlowOnDecompose(uint16_t usSessionId, CFG_WAIT_MSG_B
     if (uiResult != CFG_ERR_MEMORY_HIGH || !DEP_SessionIsRollback(usSessionId))
         return CFG_OK;
     if (CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(pstContext->uiVrId, pstLocal))
-        pstHandle->uiLastResult = uiResult;
+        pstHandle->uiCliInfoCode = uiResult;
     return CFG_OK;
 }
 
@@ -651,7 +651,8 @@ uint32_t CFG_AdjustEditMsgTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *
 
 uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstContext || !pstLocal || !pstContext->pUserData)
+    CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext); // null when its commit is under way
+    if (!pstLocal || !pstEdit)
         return Fail(CFG_ERR_PARA_NULLPTR, "EditTimeout");
     uint16_t usSessionId = pstContext->usSessionId, usQueueId = CFG_QUEUE_NONE;
     CFG_SESSION_CB *pstSession = nullptr;
@@ -663,7 +664,6 @@ uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *pu
         CFG_GetExcludeQueueID(uiLrID, uiVrID, pstLocal, &usQueueId) == CFG_OK &&
         pstContext->stWaitPara.usQueueID == usQueueId)
         return CFG_OK;
-    CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext);
     if (!WaitsForTemplates(*pstSession, pstContext)) // else the flow is that of the replay's edits
         Report(CfgSOPObjEditConfigCancel(pstContext, pstEdit, pstLocal), "ConfigCancel");
     if (puiHandled && UndoTimedOutEdit(*pstSession, pstContext, pstLocal)) {
