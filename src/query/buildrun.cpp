@@ -13,12 +13,14 @@
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
 #include "ha/smoothing/specific_sync.h"
+#include "platform/model/result_table.h"
 #include "query/difference_sync.h"
 #include "query/file_query.h"
 #include "query/query_data.h"
 #include "query/temporary_database.h"
 #include "query/text_reader.h"
 #include "session/delete_session.h"
+#include "session/session.h"
 
 namespace
 {
@@ -145,6 +147,12 @@ uint16_t BuildrunOperationOf(const DMS_MSG *pstMsg)
 uint8_t BuildrunTypeOf(const DMS_MSG *pstReq)
 {
     return MsgField<uint8_t>(pstReq, QUERY_TYPE_OFFSET);
+}
+
+bool IsCommitting(uint16_t usSessionId)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    return pstSession && CFG_SsnStateIsOneOf(pstSession->usState, CFG_SSN_STATES_COMMIT);
 }
 
 const CFG_BUILDRUN_PROC_ROW g_astBuildrunProcFuncTbl[11] = {
@@ -364,6 +372,8 @@ uint32_t CFG_QueryUnCommitedConfigReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
         return Fail(uiRet, "CreateTdb");
     if (uint32_t uiRet = CMF_DiffDB_InitForPreview(uiTdbId, usSessionId, pstLocal))
         return Fail(uiRet, "InitForP");
+    if (!IsCommitting(usSessionId)) // the answer names the virtual systems that differ
+        Report(PLT_DmBuildResult(usSessionId), "BuildResult");
     return CFG_CreateQueryUnCommitedConfigReadyRsp(pstMsg, uiTdbId, CFG_OK, pstLocal, ppstRsp);
 }
 
@@ -375,7 +385,7 @@ uint32_t CFG_QueryUnCommitedConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "IncrSync end. SsnID: %u", usSessionId);
     CFG_DEBUG("[INCR_SYN] End SessionId %d \r\n", usSessionId);
     Report(DEP_SessionUpdateActiveVrToDomainVr(usSessionId, pstLocal), "DepUpdateActive");
-    const uint32_t uiCleared = CMF_ClearLsCfgRsltSeqTab(usSessionId, pstLocal);
+    const uint32_t uiCleared = IsCommitting(usSessionId) ? CFG_OK : CMF_ClearLsCfgRsltSeqTab(usSessionId, pstLocal);
     if (uiCleared)
         Fail(uiCleared, "ClearLsCfg");
     return Report(CFG_CreateBuildrunConfigRsp(pstContext->pMsg, uiCleared, pstLocal, ppstRsp), "CreateBuild");

@@ -21,6 +21,9 @@ inline constexpr uint16_t CFG_BLOCK_TEXT_END = 56;         // behind the text of
 uint16_t BuildrunOperationOf(const DMS_MSG *pstMsg);
 uint8_t BuildrunTypeOf(const DMS_MSG *pstReq);
 
+// The session's commit is under way. Until it is over, the list of what the session changes is the applications'.
+bool IsCommitting(uint16_t usSessionId);
+
 // Whether the operation, which is the type of the first block, asks an ECM for a script's text.
 bool IsBuildrunScript(uint16_t usOperation);
 

@@ -252,6 +252,8 @@ uint32_t CFG_SynCfgDiffConfigReady(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DM
     Difference stDiff{.stPoints = MsgField<CFG_SYNDIFF_POINTS>(pstReq, POINTS_OFFSET)};
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &stDiff.uiVrID, &stDiff.usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
+    if (IsCommitting(stDiff.usSessionId))
+        return Fail(CFG_ERR_SYSTEM_BUSY, "SynDiffInCommit");
     stDiff.uiVrID = ServingVs(uiLrID, stDiff.uiVrID);
     if (uint32_t uiRet = CFG_SynCfgDiffConfigCheck(pstReq, &stDiff.stPoints, uiLrID, stDiff.uiVrID, pstLocal, ppstRsp))
         return uiRet;

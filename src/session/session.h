@@ -49,6 +49,7 @@ enum CFG_SESSION_STATE : uint16_t {
 
 // Sets of states, one bit for each.
 inline constexpr uint32_t CFG_SSN_STATES_INTERRUPTIBLE = 0x07C0007E; // work that a deletion may end
+inline constexpr uint32_t CFG_SSN_STATES_COMMIT = 0x18202F80;        // without a trial
 inline constexpr uint32_t CFG_SSN_STATES_ROLLBACK = 0x0017C000;
 inline constexpr uint32_t CFG_SSN_STATES_DELETE_BUSY = 0x1FF7EFF0; // a deletion has to wait
 
