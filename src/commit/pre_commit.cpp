@@ -48,6 +48,7 @@ uint32_t Refuse(const WokenCommit &stWoken, uint32_t uiResult)
 {
     const uint16_t usSessionId = stWoken.usSessionId;
     ReleaseCommit(usSessionId, CFG_UNLOCK_END, stWoken.pstLocal);
+    CFG_PrecommitEndNoRECORD(stWoken.pstContext, CFG_ERR_RECORD_NOT_EXIST, stWoken.pstLocal);
     Report(CFG_CreateCommRspMsgOnPrecommit(stWoken.pstContext->pMsg, uiResult, stWoken.uiVrID, usSessionId,
                                            stWoken.pstLocal, stWoken.ppstRsp),
            "CommRspMsg");

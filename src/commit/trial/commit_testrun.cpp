@@ -357,8 +357,13 @@ uint32_t CFG_ProcessMidAlterRspOnCommit(uint16_t usQueueID, uint32_t uiCancel, C
     Report(CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal), "DeleteMsg");
     uint16_t usState = 0;
     CFG_GetSessionState(usSessionId, &usState, pstLocal);
-    if (usState != CFG_SESSION_STATE_READY)
-        return CFG_ScheduleSsnFsm(request.get(), pstLocal, ppstRsp);
+    if (usState != CFG_SESSION_STATE_READY) {
+        const uint32_t uiRet = CFG_ScheduleSsnFsm(request.get(), pstLocal, ppstRsp);
+        if (uiRet == CFG_ERR_SSN_FSM_FOULUP && !*ppstRsp) // as while the session's changes are discarded
+            Report(CFG_CreateCommitRspOnReady(request.get(), uiRet, editRsp.get(), pstLocal, ppstRsp),
+                   "CreateCommitRsp");
+        return uiRet;
+    }
     uint32_t uiNoAnswer = 0;
     uint32_t uiRet = CFG_DoCommitOrgReqOnReady(1, 1, request.get(), editRsp.get(), &uiNoAnswer, pstLocal, ppstRsp);
     if (uiNoAnswer)
