@@ -21,6 +21,7 @@
 #include "frame/state/configuration_id.h"
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
+#include "frame/state/perf_trace.h"
 #include "ha/partner.h"
 #include "platform/model/point.h"
 #include "platform/model/result_table.h"
@@ -59,6 +60,8 @@ uint32_t CFG_CommitTerRspOnEffect(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS
         return uiRet;
     CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
     CFG_GetAdmEffectTime(pstCommit, pstLocal);
+    PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
+    PerfBegin(pstLocal, CFG_PERF_COMMIT_STORE);
     DEP_ExactDelDepDelete(stWoken.usSessionId);
 
     uint32_t uiGoOn = 0;
@@ -220,6 +223,8 @@ uint32_t CFG_CommitTerRspOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
         return uiRet;
     CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
     CFG_GetDbmsEffectTime(pstCommit, pstLocal);
+    PerfEnd(pstLocal, CFG_PERF_COMMIT_STORE);
+    PerfBegin(pstLocal, CFG_PERF_COMMIT_FINISH);
     if (uint32_t uiRet = CFG_GetMessageResult(pstMsg))
         return stWoken.Drop(Fail(uiRet, "GetMsgResult"));
     if (pstCommit)

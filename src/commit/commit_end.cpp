@@ -281,8 +281,7 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
         return Fail(uiRet, "GetWaitQueueID");
     Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsg");
     HoldAnswerOfConfirmation(stOutcome, ppstRsp, pstLocal);
-    PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
-    PerfEnd(pstLocal, CFG_PERF_COMMIT);
+    PerfEndCommit(pstLocal);
     CFG_ProPktTrcHandleOnRealTime(pstLocal);
     return CFG_OK;
 }

@@ -177,10 +177,8 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
     const bool bCopying = AbandonBackup(pstContext, pstLocal);
     if (pstCommit && (bCopying || CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY)))
         CFG_EndStandbyDepository(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
-    if (pstCommit) {
-        PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
-        PerfEnd(pstLocal, CFG_PERF_COMMIT);
-    }
+    if (pstCommit)
+        PerfEndCommit(pstLocal);
     GoOnWithTrials(pstLocal);
     return CFG_OK;
 }

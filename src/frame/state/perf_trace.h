@@ -14,8 +14,10 @@ enum CFG_PERF_POINT : uint32_t {
     CFG_PERF_PRE_COMMIT = 5, // its stages, each from the end of the one before
     CFG_PERF_COMMIT_CHECK = 6,
     CFG_PERF_COMMIT_DIST = 7,
-    CFG_PERF_COMMIT_EFFECT = 8, // up to the answer
-    CFG_PERF_SAVE = 9,          // from a save's request to the end of its context
+    CFG_PERF_COMMIT_EFFECT = 8,
+    CFG_PERF_SAVE = 9, // from a save's request to the end of its context
+    CFG_PERF_COMMIT_STORE = 10,
+    CFG_PERF_COMMIT_FINISH = 11, // up to the commit's answer
     CFG_PERF_INSTALL_BASE = 13,
     CFG_PERF_RESTORE_MASTER = 14,
     CFG_PERF_RESTORE_RDB = 15,
@@ -71,6 +73,13 @@ inline void PerfEnd(const CFG_LOCAL_DATA *pstLocal, uint32_t uiPoint)
 {
     if (SMP_PERF_REC *pstRec = PerfRecord(pstLocal, uiPoint))
         SMP_PerfTraceRecordEnd(pstRec);
+}
+// Whatever stage the commit has reached.
+inline void PerfEndCommit(const CFG_LOCAL_DATA *pstLocal)
+{
+    for (const uint32_t uiPoint :
+         {CFG_PERF_COMMIT_EFFECT, CFG_PERF_COMMIT_STORE, CFG_PERF_COMMIT_FINISH, CFG_PERF_COMMIT})
+        PerfEnd(pstLocal, uiPoint);
 }
 
 // How a line for those who measure begins: time, slot, location and function.
