@@ -64,7 +64,8 @@ bool IsDeletionWaiting(CFG_LOCAL_DATA *pstLocal)
                 !IsOwnId(stContext.uiSendId, pstLocal))
                 continue;
             const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(stContext.pMsg, nullptr, pstLocal);
-            if (pstAtom && pstAtom->uiClassId == CFG_CLASS_PKT_HANDLE)
+            if (pstAtom && (pstAtom->uiClassId == CFG_CLASS_PKT_HANDLE || pstAtom->uiClassId == CFG_CLASS_PKT_OUTPUT ||
+                            pstAtom->uiClassId == CFG_CLASS_PKT_FILTER))
                 return true;
         }
     }
