@@ -354,8 +354,8 @@ uint32_t CFG_CycleCkp_OnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("AutoCkp OnPromptPrimary.\r\n");
     return ForEachThatIsOn(pstLocal, [&](CFG_CYCLE_CKP_CB *pstCb) {
         if (pstCb->usState == CFG_CYCLE_CKP_SAVING || pstCb->usState == CFG_CYCLE_CKP_RETRY) {
-            CFG_CycleCkp_StartRetryTimer(pstCb, pstLocal); // the other board has not finished
             pstCb->usState = CFG_CYCLE_CKP_IDLE;
+            CFG_CycleCkp_StartRetryTimer(pstCb, pstLocal); // the other board has not finished
         }
         return Schedule(pstCb, pstLocal);
     });

@@ -402,5 +402,5 @@ bool CFG_CheckIsLabelExist(uint32_t uiVrID, const char *szLabel, uint32_t uiLen,
 
 bool CFG_CheckIsLabelValid(const char *szLabel)
 {
-    return szLabel && szLabel[0] && szLabel[0] != '-' && szLabel[CFG_CKP_LABEL_SIZE - 1] == '\0';
+    return szLabel && szLabel[0] && strcmp(szLabel, "-") != 0 && szLabel[CFG_CKP_LABEL_SIZE - 1] == '\0';
 }
