@@ -110,9 +110,12 @@ Task<uint32_t> Console::Display(std::string text)
     std::string shown;
     const Configuration running = Running(VsOf(session.Id()));
     const auto object = which == CFG_BUILDRUN_RUNNING ? ObjectNamedIn(text, running) : std::nullopt;
-    uint32_t result =
-        object ? WriteObject(running, object->row.View(), [&](const std::string &line) { shown += line + "\n"; })
-               : co_await session.Display(shown, which);
+    const auto add = [&](const std::string &line) { shown += line + "\n"; };
+    const MIM_CLASS_INFO *info = which == CFG_BUILDRUN_RUNNING ? ClassNamed(word) : nullptr;
+    const bool isKept = !info || info->uiFlags & PLT_CLASS_SAVED; // no text has the others
+    uint32_t result = object   ? WriteObject(running, object->row.View(), add)
+                      : isKept ? co_await session.Display(shown, which)
+                               : ForEachRow(running, *info, [&](model::Row row) { WriteObject(running, row, add); });
     std::erase(shown, '\r');
     if (result && which == CFG_BUILDRUN_NEXT_STARTUP && NextStartupFile(VsOf(session.Id())).empty())
         Write("nothing is saved for the next start\n");

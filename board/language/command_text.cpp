@@ -362,9 +362,8 @@ public:
     {
     }
 
-    uint32_t Write()
+    uint32_t Write(const std::vector<const MIM_CLASS_INFO *> &classes = Classes())
     {
-        std::vector<const MIM_CLASS_INFO *> classes = Classes();
         if (classes.empty()) // every model has some
             return PLT_ERR_MEMORY;
         std::vector<Class> all(classes.size());
@@ -840,7 +839,8 @@ uint32_t WriteObject(const Configuration &configuration, Row wanted, const LineS
     if (std::vector<uint8_t> row = FindObject(configuration, wanted);
         !row.empty() && share.HasClass(info) && share.Has(Row(info, row.data())))
         after[info.uiCid].push_back(std::move(row));
-    return DifferenceWriter(Side(configuration, &before), Side(configuration, &after), Secrets::Hidden, sink).Write();
+    return DifferenceWriter(Side(configuration, &before), Side(configuration, &after), Secrets::Hidden, sink)
+        .Write({&info});
 }
 
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,

@@ -96,9 +96,10 @@ bool DEP_VerifyCfgDBSame(CFG_LOCAL_DATA *pstLocal)
     Description next, running;
     if (next.ReadFile(InnerStartupFile(acPath).Path()) != PLT_OK || running.ReadRunning(uiLsId, 0) != PLT_OK)
         return false;
+    // 0 in a database that a start has made without another one.
+    const uint32_t uiTheirs = next.Word(SPECIFICATION_CRC), uiOurs = running.Word(SPECIFICATION_CRC);
     return next.Word(MODEL_VERSION) == running.Word(MODEL_VERSION) &&
-           next.Word(BASIC_VERSION) == running.Word(BASIC_VERSION) &&
-           next.Word(SPECIFICATION_CRC) == running.Word(SPECIFICATION_CRC);
+           next.Word(BASIC_VERSION) == running.Word(BASIC_VERSION) && (!uiTheirs || !uiOurs || uiTheirs == uiOurs);
 }
 
 bool Dep_IsCkpFileNeedSyncBak(const void *, const char *pszName, uint32_t uiVsId)

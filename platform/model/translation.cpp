@@ -137,6 +137,9 @@ public:
             if (IsSaved(&info))
                 if (uint32_t code = TakeOut(info))
                     return code;
+        for (const MIM_CLASS_INFO &info : Model()->Classes()) // no file has kept these; the other version's may
+            if (!IsSaved(&info) && IsSaved(m_other.Find(info.uiCid)))
+                CMF_TPC_DropTbl(m_db, info.usTblId);
         for (auto step : {&Translation::AddDefaults, &Translation::PutIn})
             for (const MIM_CLASS_INFO &info : m_other.Classes())
                 if (IsSaved(&info))
