@@ -16,8 +16,9 @@
 //                              standby: COMMIT_CDB      CFG_ContinueCommitCDB               unlock, answer, READY
 //
 // Without a standby its turns are over inside the call that would ask it. Before the effect has started a commit
-// ends without a trace. Afterwards every failure reaches the agent as CFG_ERR_EFFECT_WITH_ERR, but for a disk that is
-// full or fails. A commit that leaves too many points begins a save when its context ends (commit_context.h).
+// ends without a trace. Afterwards every failure, also of the standby alone, reaches the agent as
+// CFG_ERR_EFFECT_WITH_ERR, but for a disk that is full or fails. A commit that leaves too many points begins a save when
+// its context ends (commit_context.h).
 #pragma once
 #include "commit/commit_context.h"
 #include "commit/commit_parameter.h"

@@ -512,7 +512,7 @@ TEST_F(Standby, OneThatMissedACommitIsFilledAnew)
     Fill();
     EXPECT_EQ(Change(), 0u);
     BreakItsMemoryDisk(true);
-    EXPECT_EQ(Commit("port port2 mtu 1222"), 0u);
+    EXPECT_EQ(Commit("port port2 mtu 1222"), CFG_ERR_EFFECT_WITH_ERR);
     ASSERT_THAT(Running(), HasSubstr("port port2 mtu 1222"));
 
     // Its batches fail, too; the active board works on between them.
@@ -680,7 +680,7 @@ class SilenceInACommit : public Standby, public testing::WithParamInterface<std:
 {
 };
 
-TEST_P(SilenceInACommit, LeavesItInForceAndAnsweredSo)
+TEST_P(SilenceInACommit, LeavesItInForce)
 {
     const auto [event, ms] = GetParam();
     Fill();
@@ -698,7 +698,8 @@ TEST_P(SilenceInACommit, LeavesItInForceAndAnsweredSo)
     EXPECT_EQ(HasStandby(), ms < PATIENCE_MS);
     EXPECT_TRUE(ms < PATIENCE_MS || commit.Done());
     other.Silence(false);
-    EXPECT_EQ(Wait(std::move(commit), MINUTE_MS).result, 0u);
+    const bool isMissed = event == CFG_BAKEVT_COMMIT_CDB && ms == PATIENCE_MS;
+    EXPECT_EQ(Wait(std::move(commit), MINUTE_MS).result, isMissed ? CFG_ERR_EFFECT_WITH_ERR : 0u);
     EXPECT_THAT(Running(), HasSubstr("port port2 mtu 1222"));
     ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
     EXPECT_EQ(Change(), 0u);

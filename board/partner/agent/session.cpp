@@ -13,6 +13,7 @@
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/message/response.h"
+#include "frame/state/local_data.h"
 #include "platform/model/command_block.h"
 #include "query/action.h"
 #include "query/buildrun.h"
@@ -153,6 +154,12 @@ std::vector<std::string> Session::FailedLines(const Reply &commit) const
     return failed;
 }
 
+bool Session::IsMissedByStandby(const Reply &commit) const
+{
+    const CFG_SESSION_CB *block = DEP_GetSessionCB(id); // a commit that is in force takes it to the next configuration
+    return commit.result && base && block && block->uiConfigID != *base && FailedLines(commit).empty();
+}
+
 Asker::Question Session::EditBlocks(Bytes blocks, uint16_t count)
 {
     Writer request = Request(CFG_CFGI_EDIT_CONFIG);
@@ -166,6 +173,10 @@ Asker::Question Session::Commit(const CommitWish &wish)
         uint32_t seconds, more[2];
     } parameters{static_cast<uint8_t>(wish.kind << 4 | 1), 0, 0, 0, wish.trialSeconds, {}};
     static_assert(sizeof parameters == 16);
+    base.reset();
+    if (const CFG_SESSION_CB *block = DEP_GetSessionCB(id);
+        block && g_pstCfgThis && g_pstCfgThis->stBackupCb.HaState == CFG_HA_STATE_VALID)
+        base = block->uiConfigID;
     Writer request = Request(CFG_CFGI_COMMIT);
     request.Add(CFG_BLOCK_COMMIT, BytesOf(parameters));
     const std::pair<uint16_t, const std::string &> texts[] = {{CFG_COMMITPARA_DESCRIPTION, wish.description},

@@ -2,6 +2,7 @@
 // component; its answer comes when the task that asks is carried on.
 #pragma once
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -48,6 +49,8 @@ public:
     const std::string &Error() const { return error; }
     // The lines that the answer to a commit names as failed.
     std::vector<std::string> FailedLines(const Reply &commit) const;
+    // Whether it is in force here, and has failed on the standby alone.
+    bool IsMissedByStandby(const Reply &commit) const;
     // Command blocks that are complete.
     Asker::Question EditBlocks(Bytes blocks, uint16_t count);
 
@@ -128,6 +131,7 @@ private:
     uint16_t id = CFG_SESSION_NONE;
     uint32_t ls = 0, vs = 0;
     std::string error;
+    std::optional<uint32_t> base;          // what the last commit was built on, if there was a standby
     std::map<uint16_t, std::string> lines; // of uncommitted edits, by the low half of their transaction numbers
 };
 

@@ -225,7 +225,7 @@ private:
             if (sender)
                 commit.OnProgress([&] { StillWorking(sender->request); });
             Reply reply = co_await commit;
-            play.result = reply.result;
+            play.result = session.IsMissedByStandby(reply) ? CFG_OK : reply.result;
             const std::vector<std::string> failed = session.FailedLines(reply);
             if (reply.result != CFG_ERR_ROLLBACK_SUCCESS || refused.size() >= MOST_REFUSED || !Remove(failed, text)) {
                 for (const std::string &line : refused)

@@ -273,9 +273,10 @@ uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *
     if (!pstCommit)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
 
-    uint32_t uiMasterRet = pstCommitCDB->uiCommitRet ? pstCommitCDB->uiCommitRet : pstCommit->uiAppResult;
-    CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, uiResult); // for the log
-    return EndMirroredCommit(pstContext, uiMasterRet, pstLocal);
+    const uint32_t uiMasterRet = pstCommitCDB->uiCommitRet ? pstCommitCDB->uiCommitRet : pstCommit->uiAppResult;
+    const uint32_t uiRet = CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, uiResult);
+    const bool bOwn = IsOwnId(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal); // goes on without the standby
+    return EndMirroredCommit(pstContext, bOwn ? uiMasterRet : uiRet, pstLocal);
 }
 
 uint32_t CFG_Bakevt_DestroyDepositoryCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -322,8 +323,8 @@ uint32_t CFG_Bakevt_CommitLabelNotify(uint32_t uiStatus, uint32_t uiResult, void
     if (uiStatus == CFG_BAK_NOTIFY_FAILED || pstHandle->uiOnePhaseCkp)
         return CFG_OK;
     if (!pstHandle->ucUserLabelAct) {
-        CFG_GetCommitRetcodeFromMasterAndSlave(pstHandle->uiCommitRet, uiResult); // for the log
-        EndLabelledCommit(FindWaitingRequest(pstHandle->stRequest, pstLocal), pstHandle->uiCommitRet, pstLocal);
+        EndLabelledCommit(FindWaitingRequest(pstHandle->stRequest, pstLocal),
+                          CFG_GetCommitRetcodeFromMasterAndSlave(pstHandle->uiCommitRet, uiResult), pstLocal);
         return CFG_OK;
     }
     CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);

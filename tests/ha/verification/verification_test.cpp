@@ -155,7 +155,7 @@ TEST_F(Verification, ACheckpointThatTheStandbyHasMissedIsSentAgain)
     };
     PLT_SetDiskFree(0);
     ASSERT_EQ(user->Edit("port port2 mtu 1900"), 0u);
-    EXPECT_EQ(user->Commit(), 0u);
+    EXPECT_EQ(user->Commit(), CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE);
     PLT_SetDiskFree(UINT32_MAX);
     EXPECT_THAT(Running(), testing::HasSubstr("port port2 mtu 1900"));
     ASSERT_NE(checkpoints(folder), checkpoints(other.Folder()));
