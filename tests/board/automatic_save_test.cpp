@@ -5,14 +5,12 @@
 #include "file/local_backup/backup_check.h"
 #include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"
-#include "file/startup/point_base.h"
 #include "frame/state/auto_save_settings.h"
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
 #include "query/action.h"
 #include "query/display/file_listing.h"
 #include "tests/fixture/board.h"
-#include "tests/fixture/disk.h"
 
 using testing::HasSubstr, testing::Not;
 
@@ -117,29 +115,17 @@ TEST_F(AutomaticSaveScenario, DeletedSettingsSaveNothingUntilTheyAreMadeAgain)
     EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
 }
 
-// It is what he saved until he saves there again, also behind a start that has taken it.
-TEST_F(AutomaticSaveScenario, ACopyUnderANameOfItsOwnIsNeverWritten)
+TEST_F(AutomaticSaveScenario, TheStartupFileFollowsWhatRunsUnderAnyName)
 {
-    for (const std::string copy : {"copy.cfg", "copy.zip", "copy.dat", "copy.db"}) {
-        std::string saved;
-        for (const bool isTaken : {false, true}) {
-            User user(*this);
-            PLT_SetLoad(10, 10, 4, 1000, 100000);
-            if (!isTaken) {
-                Configure(user, "autosave 0 cyclic 1 interval 10 cpu 100");
-                Configure(user, "port port1 mtu 9100");
-                EXPECT_EQ(Ask(user.Session().Save(copy), MINUTE).result, 0u);
-                saved = FileContent(Real("home/" + copy));
-            }
-            EXPECT_EQ(Ask(user.Session().SetStartup(copy), MINUTE).result, 0u);
-            Configure(user, "port port1 mtu 9200");
-            PLT_Advance(25 * MINUTE);
-            EXPECT_EQ(FileContent(Real("home/" + copy)), saved) << copy;
-            EXPECT_TRUE(DoesNextStartContinue(Local()));
-            EXPECT_EQ(Ask(user.Session().SetStartup(copy), MINUTE).result, 0u);
-            Restart();
-            EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
-        }
+    User user(*this);
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    Configure(user, "autosave 0 cyclic 1 interval 10 cpu 100");
+    for (const std::string name : {"mine.cfg", "mine.zip", "mine.dat"}) {
+        EXPECT_EQ(Ask(user.Session().Save(name), MINUTE).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup(name), MINUTE).result, 0u);
+        Configure(user, "port port1 descr behind-" + name);
+        PLT_Advance(11 * MINUTE);
+        EXPECT_THAT(Saved(), HasSubstr("behind-" + name));
     }
 }
 

@@ -5,7 +5,6 @@
 #include "board/console/start.h"
 #include "board/host/holdings.h"
 #include "file/configuration_file.h"
-#include "file/save/own_save.h"
 #include "file/startup/startup_copy.h"
 #include "tests/fixture/disk.h"
 
@@ -139,8 +138,7 @@ void Boards::Prepare(const std::string &beginning, const std::string &place)
         for (const char *old : {"old.cfg", "old.zip", "old.dat", "old.db"})
             EXPECT_EQ(SaveForNextStart(0, old), 0u);
         EXPECT_EQ(Configure(0, {"port more"}), 0u);
-        EXPECT_EQ(SaveForNextStart(0, savesItself ? "qebcfg.zip" : "main." + (isBare || names ? "dat" : beginning)),
-                  0u);
+        EXPECT_EQ(SaveForNextStart(0, "main." + (isBare || names ? "dat" : savesItself ? "cfg" : beginning)), 0u);
         EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
         const std::string text = Content("home/old.cfg"), begin = "#\n";
@@ -327,8 +325,7 @@ bool Boards::IsToHoldWhatRuns(const System &system) const
 
 bool Boards::MayWrite(const System &system) const
 {
-    const bool isUsual = system.next == CFG_USUAL_STARTUP || system.next == "qebcfg.zip";
-    return IsToHoldWhatRuns(system) && (system.next.empty() || (isUsual && !system.isChosen));
+    return IsToHoldWhatRuns(system) && (!system.isChosen || system.next.empty());
 }
 
 void Boards::MayHaveSaved(System &system, const std::string &file)

@@ -3,7 +3,6 @@
 #include <fstream>
 #include <numeric>
 
-#include "board/console/start.h"
 #include "board/language/configuration_file.h"
 #include "checkpoint/difference/difference_query.h"
 #include "checkpoint/rollback/rollback.h"
@@ -479,10 +478,7 @@ TEST_F(VirtualSystems, AStoppedOneTakesNoSessionsUntilItIsResumed)
     }
     ASSERT_EQ(Configure(0, {"vscontainer 3 state 1"}), 0u);
     EXPECT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
-    // It saves itself, but not over what somebody has saved under a name of its own.
-    EXPECT_TRUE(Run([] { return board::NextStartupFile(RED) == "qebcfg.zip"; }, 32 * MINUTE_MS));
-    EXPECT_THAT(Text("home/VS_red/qebcfg.zip"), HasSubstr("vlan 3 10"));
-    EXPECT_THAT(Text("home/VS_red/red.cfg"), Not(HasSubstr("vlan 3 10")));
+    EXPECT_TRUE(Run([] { return Text("home/VS_red/red.cfg").find("vlan 3 10") != std::string::npos; }, 32 * MINUTE_MS));
 }
 
 // The board's older database has more of red than its file had then, under that file's check sum.

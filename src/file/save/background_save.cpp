@@ -14,7 +14,6 @@
 #include "file/server/periodic_backup.h"
 #include "file/server/server_rotation.h"
 #include "file/server/server_transfer.h"
-#include "file/startup/choice.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
@@ -146,14 +145,11 @@ void RetryLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, DMS_MSG **ppstRsp, uint32
 constexpr uint32_t RISK_SAVES_MOST = 121; // so that the chain ends when the saves of a virtual system always fail
 
 // Whether the virtual system runs, its users are warned that its startup file is out of date, and the board may write
-// that file. It also writes one that somebody has saved under a name of its own, as long as that changes no configuration.
-// The warning ends when the virtual system has no startup file.
+// that file. The warning ends when the virtual system has no startup file.
 bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bMay =
-        KeepsStartupFileUpToDate(uiVrID, pstLocal) ||
-        (ChoiceOf(uiVrID, pstLocal) == Choice::NONE && CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal));
-    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) || !bMay)
+    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) ||
+        WhatToSave(uiVrID, false, pstLocal) != OwnSave::FILE)
         return false;
     szFile[0] = 0;
     if (CFG_GetCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal) == CFG_OK && *szFile)

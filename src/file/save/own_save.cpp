@@ -23,18 +23,11 @@
 namespace
 {
 
-// "?": it cannot be read, and counts as somebody's own.
+// "?": it cannot be read, and no save writes that.
 std::string NextStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[CFG_FILE_NAME_LEN] = "";
     return CFG_GetNextStartupFile(pstLocal->uiLrID, uiVrID, szNext, pstLocal) == CFG_OK ? szNext : "?";
-}
-
-// Any other name is somebody's own.
-bool HasUsualName(const std::string &file, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    return file == (uiVrID ? CFG_USUAL_VS_STARTUP : CFG_USUAL_STARTUP) ||
-           file == CFG_DefStartupNameGet(uiVrID, pstLocal);
 }
 
 } // namespace
@@ -54,7 +47,7 @@ OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
     if (IsTextToCount(pstLocal) || (enChoice == Choice::NONE && next.empty()))
         return OwnSave::FILE;
     // Whoever has deleted it, and commits again, is to have one, but his commits need not wait for that.
-    const bool bOthers = !next.empty() && (enChoice == Choice::COMMITTED || !HasUsualName(next, 0, pstLocal));
+    const bool bOthers = !next.empty() && enChoice == Choice::COMMITTED;
     return bForCommits || bOthers ? OwnSave::STORE : OwnSave::FILE;
 }
 
@@ -62,9 +55,7 @@ std::string FileOfOwnSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uiVrID = DomainOfChoice(uiVrID, pstLocal);
     const std::string next = NextStartupFile(uiVrID, pstLocal);
-    const bool bNext = !uiVrID || !SavesEachCommit(pstLocal->stPolicy) || IsTextToCount(pstLocal) ||
-                       HasUsualName(next, uiVrID, pstLocal);
-    return bNext && !next.empty() ? next : CFG_DefStartupNameGet(uiVrID, pstLocal);
+    return next.empty() ? CFG_DefStartupNameGet(uiVrID, pstLocal) : next;
 }
 
 bool IsOwnFile(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)

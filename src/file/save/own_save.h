@@ -1,17 +1,17 @@
 // Saves that the board makes by itself for its next start. Callers only say that such a save is due. Whether the save
 // writes anything, and what, is decided here when the save begins. Nothing, while something waits for the next start.
 //
-// A file that somebody has saved or chosen under a name of its own stays as it is until he saves there again. So the board
-// writes into the startup file only where that has a usual name, and no other one was chosen (file/startup/choice.h):
+// The board writes into the startup file, whatever its name is, unless somebody has chosen another one than what runs
+// (file/startup/choice.h):
 //
-//   what is due                                        NONE        NONE, another name    CHOSEN      COMMITTED
-//   a scheduled save, one after an upgrade             the file    the store             nothing     the store
-//   too many points, or a standby                      the store   the store             nothing     the store
+//   what is due                                        NONE        CHOSEN      COMMITTED
+//   a scheduled save, one after an upgrade             the file    nothing     the store
+//   too many points, or a standby                      the store   nothing     the store
 //
 // The store keeps what runs without the startup file (file/startup/running_store.h), also the commits of virtual systems
-// with files of their own. These have no other store: unless a file was chosen, they are saved into the usual file, which
-// becomes their startup file, and so is a board without one. On a product whose commits leave no points, and when a session
-// has ordered a start by the text, the next start reads no store: the board writes into the startup file instead.
+// with files of their own. A domain without a startup file is saved into the usual one, which becomes its startup file.
+// On a product whose commits leave no points, and when a session has ordered a start by the text, the next start reads no
+// store: the board writes into the startup file instead.
 #pragma once
 #include <string>
 

@@ -1,7 +1,7 @@
 // What somebody wants of a startup file. point_base.h tells what changes it. Each domain has its note in the startup
 // profile, and the standby gets it with the name of the file:
 //
-//   NONE        no more than what runs. The board may write that into a file with a usual name (file/save/own_save.h)
+//   NONE        no more than what runs. The board may write that into the file (file/save/own_save.h)
 //   CHOSEN      the next start is to give what the file has, or nothing without a file. The board leaves it alone
 //   COMMITTED   the same file, but somebody has committed since: the next start gives what runs, and the file stays
 //   DELETED     as NONE; the file was deleted with the configuration data. A start takes no default file in its place

@@ -137,7 +137,6 @@ TEST_F(Upgrade, TurnsBack)
     ExpectAll({"port port3 mtu 2000"});
 }
 
-// The board saves only files with usual names by itself, so nothing else would put the standby right.
 TEST_F(Upgrade, LeavesTheStandbyEachCommitBehindASaveInItsMidst)
 {
     Fill();
