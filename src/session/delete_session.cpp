@@ -20,6 +20,7 @@
 #include "platform/log/trace_record.h"
 #include "platform/system/board_service.h"
 #include "query/buildrun.h"
+#include "query/display/session_display.h"
 #include "query/test_run_abort.h"
 #include "session/end_session.h"
 #include "session/lock/lock.h"
@@ -27,6 +28,7 @@
 #include "session/new_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -172,16 +174,19 @@ CFG_WAIT_MSG_BUF *WaitingFor(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     return pstContext;
 }
 
-// Whoever works in the logical system may end any session, since a lock in a virtual system stops him, too; the others
-// only those of their own virtual system.
-bool IsWithinReach(uint16_t usRequester, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+// Whoever works in the logical system may end the sessions of virtual systems that share it, and elsewhere those that have
+// locked something, since that stops him, too; the others only those of their own virtual system.
+bool IsWithinReach(uint16_t usRequester, const CFG_SESSION_CB &stTarget, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiOwnLrID = 0, uiOwnVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usRequester, &uiOwnLrID, &uiOwnVrID, pstLocal)) {
         Fail(uiRet, "GetDomainID");
         return false;
     }
-    return uiOwnVrID == 0 || uiOwnVrID == uiVrID;
+    const uint32_t uiLrID = stTarget.uiLrId, uiVrID = stTarget.uiVrId;
+    return uiOwnVrID == uiVrID || (uiOwnVrID == 0 && (ServingVs(uiLrID, uiVrID) == 0 ||
+                                                      CFG_GetSessionLockType(uiLrID, uiVrID, stTarget.usSsnId,
+                                                                             pstLocal) != CFG_SSN_LOCK_NONE));
 }
 
 uint32_t ResponderType(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -463,7 +468,8 @@ uint32_t CFG_DeleteOtherSession(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL
         return Answer(pstMsg, Fail(uiRet, "GetSession"), pstLocal, ppstRsp);
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
     const bool bOwnWork = CFG_IsSysTempSession(pstSession) && IsOwnId(pstSession->uiAgentId, pstLocal);
-    if (bOwnWork || (!IsVsReload(pstMsg, pstLocal) && !IsWithinReach(CfgiHead(pstMsg)->usSessionId, uiVrID, pstLocal)))
+    if (bOwnWork ||
+        (!IsVsReload(pstMsg, pstLocal) && !IsWithinReach(CfgiHead(pstMsg)->usSessionId, *pstSession, pstLocal)))
         return Answer(pstMsg, CFG_ERR_SESSION_IS_NOT_EXIST, pstLocal, ppstRsp);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;

@@ -184,8 +184,7 @@ TEST_F(DeleteSession, RefusesWhatIsNotTheRequestersToEnd)
     EXPECT_EQ(Delete(agent, own.Id(), 2), CFG_ERR_SESSION_IS_NOT_EXIST); // the component's own: stays
     EXPECT_NE(DEP_GetSessionCB(2), nullptr);
     EXPECT_EQ(SessionNum(), uiSessions);
-    // A lock in a virtual system stops the whole board, so its operator may end whoever holds it.
-    EXPECT_EQ(Delete(agent, own.Id(), elsewhere.Id()), CFG_OK);
+    EXPECT_EQ(Delete(agent, own.Id(), elsewhere.Id()), CFG_ERR_SESSION_IS_NOT_EXIST);
 }
 
 TEST_F(DeleteSession, ABusySessionEndsAfterItsWork)

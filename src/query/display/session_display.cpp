@@ -20,12 +20,12 @@
 namespace
 {
 
-// Whether a requester of virtual system uiVrID sees the session. The logical system's users may end them all; and
-// whoever has locked the logical system holds up the others, too.
+// Whether a requester of virtual system uiVrID sees the session. Whoever has locked something may hold up the logical
+// system, or from there the others.
 bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = stSession.uiLrId, uiOther = stSession.uiVrId;
-    return uiVrID == 0 || uiOther == uiVrID ||
+    return uiOther == uiVrID || (uiVrID == 0 && ServingVs(uiLrID, uiOther) == 0) ||
            ((ServingVs(uiLrID, uiOther) == 0 || ServingVs(uiLrID, uiVrID) == 0) &&
             CFG_GetSessionLockType(uiLrID, uiOther, stSession.usSsnId, pstLocal) != CFG_SSN_LOCK_NONE);
 }
