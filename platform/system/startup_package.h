@@ -9,9 +9,9 @@
 inline constexpr char CFG_APPDB_ARCHIVE[] = "appconf.zip"; // beside the startup file
 inline constexpr int CFG_MOST_PACKAGES = 2;                // one in the other
 // A startup file comes from outside, and whoever checks it keeps everybody else waiting; so does the start that plays
-// each line of it. A text of that length has half a million objects.
-inline constexpr uint32_t PLT_MOST_TEXT_BYTES = 32 << 20, PLT_MOST_TEXT_LINES = 500000;
-inline constexpr uint32_t PLT_MOST_STARTUP_BYTES = 64 << 20;
+// each line of it.
+inline constexpr uint32_t PLT_MOST_TEXT_BYTES = 300 << 20;
+inline constexpr uint32_t PLT_MOST_STARTUP_BYTES = 300 << 20;
 
 // By the archive's list of members: the name of the startup file in it, or nothing for any other file.
 std::string PLT_PackedStartupName(const char *szPath);
@@ -24,8 +24,8 @@ uint32_t PLT_ZipAgain(const char *szZip, const char *szNew, const char *szDir, c
                       const char *szComment = nullptr);
 
 // Whether a text file, or the configuration text of an archive, is a text: not empty, without zero bytes, with
-// lines that end as they should, and no page that a server has sent in its place ("<"). Above PLT_MOST_TEXT_BYTES or
-// PLT_MOST_TEXT_LINES: PLT_ERR_UNPACKED_TOO_LARGE.
+// lines that end as they should, and no page that a server has sent in its place ("<"). Above
+// PLT_MOST_TEXT_BYTES: PLT_ERR_UNPACKED_TOO_LARGE.
 uint32_t PLT_CheckText(const char *szFile);
 
 // The first member of an archive, up to its first zero byte. After a failure the text may lack its end.

@@ -74,7 +74,7 @@ uint32_t PLT_CheckText(const char *szFile)
     bool bCarriageReturns = false;
     auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
         ulLines += std::count(pcData, pcData + ulLen, '\n');
-        if ((ulRead += ulLen) > PLT_MOST_TEXT_BYTES || ulLines > PLT_MOST_TEXT_LINES)
+        if ((ulRead += ulLen) > PLT_MOST_TEXT_BYTES)
             return PLT_ERR_UNPACKED_TOO_LARGE;
         for (size_t i = 0; i < ulLen && (!cFirst || isspace(static_cast<uint8_t>(cFirst))); i++)
             cFirst = pcData[i];

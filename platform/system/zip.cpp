@@ -30,7 +30,7 @@ constexpr uint32_t MAX_COMMENT = UINT16_MAX;
 
 // What an archive may hold, wherever it comes from: a few kilobytes can unpack to more than the disk takes,
 // or to more folders than the board makes in a minute. A startup file has few members, none of them deep.
-constexpr uint64_t MOST_BYTES = 256 << 20; // as much as a transfer carries
+constexpr uint64_t MOST_BYTES = 301 << 20; // one startup file of the largest size, with what lies beside it
 constexpr int64_t MOST_MEMBERS = 1000;
 constexpr std::ptrdiff_t MOST_PARTS = 16;     // of a member's name
 constexpr uint32_t MOST_LIST_BYTES = 1 << 20; // of the list of members

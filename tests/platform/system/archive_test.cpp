@@ -146,7 +146,7 @@ TEST_F(Archive, WhatIsTooMuchOrAmbiguousIsRefusedWhole)
         {"deep", {"a.cfg", deep + "p"}, 0},
         {"too deep", {"a.cfg", deep + "p/q"}, INVALID},
         {"one name twice", {"a.cfg", "./a.cfg"}, INVALID},
-        {"too long", {"a.cfg"}, TOO_LARGE, 0x10000001},
+        {"too long", {"a.cfg"}, TOO_LARGE, 0x12D00001},
         {"many members", many, 0},
     };
     cases[0].names.push_back("one more");
@@ -215,8 +215,7 @@ TEST_F(Archive, OnlyTheTextOfAConfigurationPassesForOne)
                                                       {"port port1\rport port2\r", INVALID},
                                                       {"<html>", INVALID},
                                                       {std::string("port\0x", 6), INVALID},
-                                                      {std::string(PLT_MOST_TEXT_BYTES + 1, 'a'), TOO_LARGE},
-                                                      {"port" + std::string(PLT_MOST_TEXT_LINES + 1, '\n'), TOO_LARGE}};
+                                                      {std::string(PLT_MOST_TEXT_BYTES + 1, 'a'), TOO_LARGE}};
     for (const auto &[text, uiWant] : cases) {
         Foreign({{"lab.cfg", text}});
         Put("home/lab.cfg", text);
