@@ -52,7 +52,15 @@ uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *ps
 using MakePath = uint32_t (*)(uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut,
                               CFG_LOCAL_DATA *pstLocal);
 
-// All database files beside the startup files of an area.
+// Not the next startup file: until what runs is saved, the next start needs it.
+bool IsOtherDatabase(const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    return CFG_IsDbFile(szName, pstLocal) && CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szNext, pstLocal) == CFG_OK &&
+           strcmp(CMF_GetFileNameFromPath(szName), szNext) != 0;
+}
+
+// The database files beside the startup files of an area.
 uint32_t DeleteDatabases(MakePath pfnMakePath, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = OwnLogicalSystem();
@@ -61,7 +69,7 @@ uint32_t DeleteDatabases(MakePath pfnMakePath, CFG_LOCAL_DATA *pstLocal)
     if (uiRet == CFG_OK)
         uiRet = CMF_GetDirPathFromFullPath(szPath, szDir);
     if (uiRet == CFG_OK)
-        uiRet = CFG_DeleteFileByPostSuffix(szDir, CFG_IsDbFile, pstLocal);
+        uiRet = CFG_DeleteFileByPostSuffix(szDir, IsOtherDatabase, pstLocal);
     return uiRet ? Fail(uiRet, "DeleteDbFiles") : CFG_OK;
 }
 
@@ -208,7 +216,7 @@ uint32_t CFG_PrepareDcnStartup(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA 
 uint32_t CFG_ExecDcnStartup(CFG_LOCAL_DATA *pstLocal)
 {
     const uint8_t ucMode = pstLocal->DcnStartupMode;
-    if (ucMode == CFG_DCN_NULL) {
+    if (ucMode == CFG_DCN_NULL || ucMode == CFG_DCN_DELETE) {
         DeleteDatabases(CFG_MakeStartupFullPath, pstLocal);
         const uint32_t uiRet = DeleteDatabases(CFG_MakeBakStartupFullPath, pstLocal);
         Note("DcnDeleteEnd", uiRet);

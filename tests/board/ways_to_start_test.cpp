@@ -70,7 +70,7 @@ TEST_P(DcnStart, KeepsWhatItsModeSays)
     PLT_LogReset();
     Start();
     EXPECT_EQ(Running(), wanted.keepsCustomer ? all : factory + (wanted.keepsNetwork ? "probe 7 level 2\n" : ""));
-    EXPECT_EQ(Exists("home/old.db"), wanted.mode != CFG_DCN_NULL);
+    EXPECT_EQ(Exists("home/old.db"), wanted.mode != CFG_DCN_NULL && wanted.mode != CFG_DCN_DELETE);
     EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_DBMS_PROTECT_NODE, nullptr), isProtected);
     {
         User user(*this);

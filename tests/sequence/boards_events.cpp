@@ -70,12 +70,16 @@ void Boards::StartAnew(bool cut)
 void Boards::StartAs(CFG_DCN_MODE mode)
 {
     const System boardBefore = board, redBefore = red;
+    const auto IsDeleted = [&](const std::string &file) {
+        const bool isDatabase = file.ends_with(".db"), isNext = file == boardBefore.next;
+        return mode == CFG_DCN_NULL ? isDatabase || isNext : mode == CFG_DCN_DELETE && isDatabase && !isNext;
+    };
+    for (const auto &[file, texts] : boardBefore.files)
+        if (!file.empty() && IsDeleted(file)) {
+            savedAlone.insert(file);
+            onOtherDisk.insert(board.files.extract(file));
+        }
     if (mode == CFG_DCN_NULL) {
-        for (const auto &[file, texts] : boardBefore.files)
-            if (!file.empty() && (file == board.next || file.ends_with(".db"))) {
-                savedAlone.insert(file);
-                onOtherDisk.insert(board.files.extract(file));
-            }
         Chosen(board, "");
     } else {
         board.promised.clear();
