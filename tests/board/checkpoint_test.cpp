@@ -480,17 +480,16 @@ TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsLeaveNone)
     user.reset();
     Restart(); // to a configuration that has no checkpoint yet
     user = std::make_unique<User>(*this);
-    for (const char *on : {"ckpswitch 0 switch 1", "undo ckpswitch 0"}) {
-        const std::vector<std::string> list = Normal();
+    const std::vector<std::string> list = Normal();
+    for (const char *off : {"port port2", "undo ckpswitch 0"}) {
+        EXPECT_EQ(user->Edit(off), 0u);
         Commit();
         EXPECT_EQ(Normal(), list);
-        EXPECT_EQ(user->Edit(on), 0u);
-        EXPECT_EQ(user->Commit(), 0u);
-        Commit();
-        EXPECT_GT(Normal().size(), list.size());
-        EXPECT_EQ(user->Edit("ckpswitch 0 switch 0"), 0u);
-        EXPECT_EQ(user->Commit(), 0u);
     }
+    EXPECT_EQ(user->Edit("ckpswitch 0 switch 1"), 0u);
+    Commit();
+    Commit();
+    EXPECT_GT(Normal().size(), list.size());
 }
 
 class CheckpointsOnlyByHand : public CheckpointScenario
