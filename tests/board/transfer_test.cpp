@@ -195,7 +195,7 @@ protected:
 
 TEST_F(Transfers, ABackupIsInForceAfterItsRecoveryAndARestart)
 {
-    for (const char *name : {"lab.cfg", "lab.zip", "lab.dat", "lab.db"}) {
+    for (const char *name : {"lab.cfg", "lab.zip", "lab.dat"}) {
         SCOPED_TRACE(name);
         Configure("port port1 mtu 9150");
         EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, name)), DONE);
@@ -251,19 +251,12 @@ TEST_F(Transfers, TheStartupFileIsSentInTheFormThatItsNameAsksFor)
 }
 
 // There is no text in it that could be sent under a text's name, and a text takes its place under its name.
-TEST_F(Transfers, ADatabaseTravelsAsItIs)
+TEST_F(Transfers, ADatabaseIsNotTakenForAText)
 {
     SaveAs("min.cfg");
     SaveAs("mine.db");
     for (const char *name : {"other.cfg", "other.zip", "other.dat"})
         EXPECT_EQ(Operate(ByFtp(CFG_QVCM_STARTUP2NET, name)), NO_FILE) << name;
-    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_STARTUP2NET, "lab.db")), DONE);
-    Configure("port port1 mtu 9200");
-    SaveAs("mine.cfg");
-    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "lab.db")), DONE);
-    EXPECT_EQ(Next(), "mine.db");
-    StartAgain();
-    EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
 
     Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
     const std::string other = ContentOf(Real("home/min.cfg"));

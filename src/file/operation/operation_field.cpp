@@ -41,7 +41,7 @@ bool IsTransferableName(uint32_t uiLrID, uint32_t uiVrID, std::string_view name,
     if (name.size() <= suffix.size() || CFG_CheckDisplayString(name.data(), static_cast<uint32_t>(name.size())))
         return false;
     // It holds the database of the whole logical system.
-    if (suffix == ".dat" || suffix == ".db")
+    if (suffix == ".dat")
         return CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_DETACHED;
     return suffix == ".cfg" || suffix == ".txt" || suffix == ".zip";
 }
