@@ -261,8 +261,9 @@ uint32_t CFG_PrimaryDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLo
     const CFG_BAK_EVT_ROW *pstRow = CFG_GetBakEventFuncTbl(pstTrans->usEventType, pstLocal);
     void *pvGivenUp = Abandon(*pstTrans);
     const Block<void> pvHandle(IsHandleOwned(pstTrans->usEventType) ? pvGivenUp : nullptr);
-    if (pstRow && !IsPreparation(*pstRow) && pstTrans->usBakState != CFG_BAK_STATE_SENT)
-        return CFG_OK; // flow control holds it: what the standby must know is not out yet
+    // Flow control may still hold some of it, and one of several messages may get lost: the answer tells.
+    if (pstRow && !IsPreparation(*pstRow) && (pstTrans->usBakState != CFG_BAK_STATE_SENT || pstTrans->uiSeqNo > 1))
+        return CFG_OK;
     uint32_t uiRet = CFG_QuitBackupTransNotify(uiTransId, pstLocal);
     if (uiRet)
         Fail(uiRet, "QuitNotify");

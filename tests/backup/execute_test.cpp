@@ -275,6 +275,15 @@ TEST_F(BackupEvent, AnAbandonedEventStillReachesTheStandby)
     EXPECT_EQ(g_sent.size(), 31u);
     CFG_ProcBakRspRslt(transaction, 0, pstLocal);
     EXPECT_EQ(Open(), 0u);
+
+    // When one of several messages gets lost, the standby is filled anew.
+    g_notices.clear();
+    g_objects = {{std::string(150, 'x')}};
+    Run(SILENT_EVENT);
+    CFG_PrimaryDestroyBackupTrans(transaction, pstLocal);
+    CFG_ProcBakRedoReqEvt(transaction, pstLocal);
+    EXPECT_EQ(g_notices, std::vector<uint32_t>{CFG_HAI_CONFIG_ASYNC});
+    EXPECT_EQ(Open(), 0u);
 }
 
 // Nobody else frees these handles, and none is freed twice: the sanitizers look at this.
