@@ -413,21 +413,25 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVsId, pstLocal);
     if (!pstCkpCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs");
-    auto deleteFiles = [&](const char *szPattern, const char *szItem) {
-        char szPath[CFG_PATH_LEN];
-        uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szPattern, uiVsId);
+    // The lists go first, and for good, or a power cut would bring all of it back.
+    char szPath[CFG_PATH_LEN];
+    for (const char *szList : {CFG_CKP_MNG_FILE, CFG_CKP_LABEL_MNG_FILE, CFG_CYCLE_CKP_MNG_FILE})
+        if (CFG_GetTargetCkpMngFileFullPath(szPath, szList, uiVsId) == CFG_OK)
+            Report(PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY | PLT_FILE_GONE_FOR_GOOD), "DelMngFile");
+    auto deleteFiles = [&](const char *szItem) {
+        uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, "*.chk", uiVsId);
         if (uiRet == CFG_OK)
             uiRet = CFG_DeleteCheckPointFile(szPath, sizeof(szPath), pstLocal);
         if (uiRet)
             Fail(uiRet, szItem);
     };
-    const bool bActive = IsActiveBoard(pstLocal);
-    deleteFiles(bActive ? "*_checkpoint.chk" : "*.chk", "DelMngFile");
+    if (!IsActiveBoard(pstLocal))
+        deleteFiles("DelMngFile");
     CFG_DelCkpFromBak("*", CFG_CKP_MNG_DIR, uiVsId);
     pstCkpCb->ucNotRead = 0; // there is nothing left to read
     CFG_CYCLE_CKP_CB &stCycle = pstCkpCb->stCycle;
     if (CFG_CKP_INFO *pstNewest = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal); pstNewest && pstCkpCb->pstBase) {
-        deleteFiles("*.chk", "DelChkFile");
+        deleteFiles("DelChkFile");
         CFG_DelBaseCkp(uiVsId, pstLocal);
         pstCkpCb->NextCommitId = pstNewest->stRec.uiCommitId + 1;
         Report(CFG_UpdateBaseCkp(uiVsId, pstNewest, pstCkpCb, pstLocal), "UpdateBase");
