@@ -16,6 +16,7 @@
 #include "tests/commit/scripted_fixture.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
+#include "tests/power/held_back.h"
 
 namespace
 {
@@ -74,6 +75,21 @@ TEST_F(StandbyState, DailyCheckpointsComeWithTheBatchAndGoOnBothBoards)
         passNight(day);
     EXPECT_TRUE(Alike());
     EXPECT_FALSE(isThere("SYSTEM_20270101.chk")) << "the oldest one has made room";
+}
+
+// The board that goes on takes it ten minutes later.
+TEST_F(StandbyState, ASwitchOverInTheMidstOfADailyCheckpointCostsNone)
+{
+    const QEB_SYSTIME time{.usYear = 2027, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 27};
+    PLT_SetWallClock(&time);
+    Configure({"autocheckpoint 0 hour 2 minute 30"});
+    Fill();
+    HeldBack request(CFG_CFGI_SAVE);
+    const CFG_CYCLE_CKP_CB &daily = *CFG_CycleCkp_GetCtrlCb(0, Local());
+    EXPECT_TRUE(Run([&] { return daily.usState == CFG_CYCLE_CKP_SAVING; }, 5 * 60000));
+    SwitchOver();
+    PassMinutes(12);
+    EXPECT_THAT(AskOther("display checkpoints"), HasSubstr("20270101"));
 }
 
 // Neither leaves a candidate on the standby, which a take-over would commit.

@@ -109,7 +109,7 @@ TEST_F(ManagementFile, IsReadInEveryFormThatItHasHad)
         {"half a record", NORMAL, Head() + two + one.substr(1), {}, false},
         {"too short for a head", NORMAL, "123456789012345", {}, false},
         {"an extension beyond the end", NORMAL, Head(1, 9999), {}, false},
-        {"labels", LABELLED, Head() + Rec(1, "a") + Rec(2, "-") + Rec(3, "") + Rec(4, "d"), {1, 4}, true},
+        {"labels", LABELLED, Head() + Rec(1, "a") + Rec(2, "-") + Rec(3, "") + Rec(4, "-d"), {1, 4}, true},
     };
     for (const Case &one : CASES) {
         SCOPED_TRACE(one.szWhat);
