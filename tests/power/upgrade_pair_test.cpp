@@ -18,6 +18,13 @@ class NewVersion : public Upgrading
 protected:
     static bool IsNew() { return board::ClassNamed("mirror"); }
     uint32_t StartUpgrade() { return Order(UpgradeOrder::START, NextProduct()); }
+    // This board goes on alone: until it takes commits, and no longer.
+    void WaitUntilItServes()
+    {
+        const auto serves = [&] { return Local() && IsActive() && Local()->CompState == CFG_COMP_STATE_DATA_READY; };
+        for (uint32_t passed = 0; passed < MINUTE_MS && !Run(serves, 0); passed += 100)
+            PLT_Advance(100);
+    }
 };
 
 class BereftUpgrade : public NewVersion, public testing::WithParamInterface<Death>
@@ -122,9 +129,7 @@ TEST_F(NewVersion, TakesNoCommitFromTheBoardThatGoesOnWithoutIt)
     other.Type(UpgradeTo(NextProduct()));
     StepUntil([] { return RPM_IsOnIssuStat(); });
     other.Stop(SIGKILL);
-    const auto serves = [&] { return Local() && IsActive() && Local()->CompState == CFG_COMP_STATE_DATA_READY; };
-    for (uint32_t passed = 0; passed < MINUTE_MS && !Run(serves, 0); passed += 100)
-        PLT_Advance(100);
+    WaitUntilItServes();
     ASSERT_EQ(Commit("port port3 mtu 2000"), 0u);
     EXPECT_TRUE(RPM_IsOnIssuStat()) << "it is over already";
     const std::string later = Running();
@@ -212,9 +217,7 @@ INSTANTIATE_TEST_SUITE_P(FreeKb, HandOverInUpgrade, testing::Values(0u, UINT32_M
 TEST_F(ChoiceInUpgrade, GivesWayToOneThatSomebodyMakesBeforeItIsOver)
 {
     LoseOther(UINT32_MAX);
-    const auto serves = [&] { return Local() && IsActive() && Local()->CompState == CFG_COMP_STATE_DATA_READY; };
-    for (uint32_t passed = 0; passed < MINUTE_MS && !Run(serves, 0); passed += 50)
-        PLT_Advance(50);
+    WaitUntilItServes();
     ASSERT_TRUE(RPM_IsOnIssuStat()) << "it is over already";
     User user(*this);
     EXPECT_EQ(Ask(user.Session().SetStartup("newer.cfg"), MINUTE_MS).result, 0u);

@@ -347,14 +347,12 @@ void RecordSavedTick(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t 
     TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(bAll ? CFG_VS_ALL : uiVrID), pstLocal);
 }
 
-// What was saved is what the DBMS component says: there may have been a commit since.
 uint32_t RecordSavedConfiguration(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID,
                                   CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE || !CFG_IsDatFile(pstSave->aucFileName, pstLocal))
         return CFG_OK;
-    const uint32_t uiConfigId = pstSave->uiConfigId ? pstSave->uiConfigId : DEP_VsConfigIDGet(uiLrID, uiVrID);
-    Report(DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, uiConfigId), "SetLastSaveID");
+    Report(DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, pstSave->uiConfigId), "SetLastSaveID");
     if (uint32_t uiRet = TellStandby(CFG_BAKEVT_SAVE_DAT_FILE, nullptr, pstLocal))
         return uiRet;
     CFG_SetSystemUpTime(UINT32_MAX);
