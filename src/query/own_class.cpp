@@ -11,6 +11,7 @@
 #include "ha/smoothing/smoothing_timer.h"
 #include "ha/verification/verification.h"
 #include "ha/verification/verification_file.h"
+#include "restore/class_restore.h"
 #include "restore/domain_record.h"
 #include "session/lock/user_lock.h"
 #include "vs/description.h"
@@ -89,7 +90,12 @@ uint32_t CFG_OnAtomStartVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *p
     if (uint32_t uiRet = ReadRecord(pstAtom, stVs))
         return uiRet;
     EndText(stVs.acName);
-    return Report(CFG_VsStart(&stVs, CFG_VS_EVT_CONFIG, CMF_GetSessionID(pstReq), pstLocal), "VsStart");
+    if (uint32_t uiRet = CFG_VsStart(&stVs, CFG_VS_EVT_CONFIG, CMF_GetSessionID(pstReq), pstLocal))
+        return Fail(uiRet, "VsStart");
+    // With files of its own, it learns at the end of its restore whether it is to run.
+    if (CFG_VsModeGet(stVs.uiLsId, stVs.uiVsId, pstLocal) != CFG_VS_MODE_DETACHED)
+        CFG_AdjustVsStatus(stVs.uiLsId, stVs.uiVsId, pstLocal);
+    return CFG_OK;
 }
 
 uint32_t CFG_OnAtomStopVR(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)

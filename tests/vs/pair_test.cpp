@@ -338,13 +338,16 @@ TEST_F(VirtualPair, ATakeOverDuringATrialLeavesEachFreeToCommitAndSave)
 }
 
 // The standby notes it as one whose start is still to come, and while it has such a note it refuses saves.
-TEST_F(VirtualPair, OneThatIsMadeStoppedHoldsNoSaveUpAfterATakeOver)
+TEST_F(VirtualPair, OneThatIsMadeStoppedIsSoOnBothBoardsAndHoldsNoSaveUpAfterATakeOver)
 {
     Fill();
     SwitchOver();
-    AskOther("vscontainer 5 mode 1 name green state 2\ncommit");
+    AskOther("vscontainer 5 mode 1 name green state 2\nvscontainer 6 name shared state 2\ncommit");
     ASSERT_TRUE(Run(DEP_IsBuildrunHaVRExist, MINUTE_MS));
+    EXPECT_TRUE(Run([] { return StateOf(6) == CFG_VS_STOPPED; }, MINUTE_MS));
     TakeOver();
+    EXPECT_EQ(Configure(0, {"vscontainer 7 name other state 2"}), 0u);
+    EXPECT_EQ(StateOf(7), CFG_VS_STOPPED);
     EXPECT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
 }
 

@@ -294,6 +294,8 @@ TEST_F(VirtualSystems, WhatNoStartCouldBringBackIsRefused)
     User user(*this);
     EXPECT_NE(user.Edit("vscontainer 3 name blue state 1"), 0u);
     EXPECT_NE(user.Edit("vscontainer 0 mode 1"), 0u) << "the board would wait for itself";
+    EXPECT_NE(user.Edit("vscontainer 0 name blue"), 0u);
+    EXPECT_NE(user.Edit("vssystem 4 ls 1"), 0u) << "a start looks for it there";
 }
 
 struct StartFrom {

@@ -78,16 +78,18 @@ bool HasRoom(const Configuration &view, const MIM_CLASS_INFO &containers, const 
     return count < most && files <= CFG_VS_NUM;
 }
 
-// One with files of its own has a folder that is named like it. The component would find that out only in the commit.
-uint32_t CheckName(const Configuration &view, const MIM_CLASS_INFO &containers, const CMF_VS_CONTAINER &added)
+// One with files of its own has a folder that is named like it. The component would find that out only in the commit, or
+// when the board starts.
+uint32_t CheckName(const Configuration &view, const MIM_CLASS_INFO &containers, const CMF_VS_CONTAINER &named)
 {
-    const bool hasFiles = added.uiMode == CFG_VS_MODE_DETACHED;
-    if (hasFiles && !IsVsName(added.acName))
+    const bool hasFiles = named.uiMode == CFG_VS_MODE_DETACHED;
+    if (hasFiles && !IsVsName(named.acName))
         return CFG_ERR_FILENAME_INVALID;
     bool isTaken = false;
     ForEachRow(view.Of(EVERY_VS), containers, [&](model::Row row) {
         const CMF_VS_CONTAINER one = AsContainer(row);
-        isTaken |= (hasFiles || one.uiMode == CFG_VS_MODE_DETACHED) && strcmp(one.acName, added.acName) == 0;
+        isTaken |= one.uiVsId != named.uiVsId && (hasFiles || one.uiMode == CFG_VS_MODE_DETACHED) &&
+                   strcmp(one.acName, named.acName) == 0;
     });
     return isTaken ? CFG_ERR_FILE_IS_EXIST : CFG_OK;
 }
@@ -134,8 +136,11 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
     } else {
         // Its folders would stay behind under the old name. The board itself has none of that kind.
         const CMF_VS_CONTAINER old = AsContainer(model::Row(info, present.data()));
-        if (old.uiMode != now.uiMode || (now.uiVsId && strcmp(old.acName, now.acName) != 0))
+        const bool isRenamed = strcmp(old.acName, now.acName) != 0;
+        if (old.uiMode != now.uiMode || (now.uiVsId && isRenamed))
             return {.result = CFG_ERR_PARA_INVALID};
+        if (const uint32_t result = isRenamed ? CheckName(view, info, now) : CFG_OK)
+            return {.result = result};
         if (now.uiVsId && old.uiStatus != now.uiStatus)
             script.after = {mirror + " state " + std::to_string(now.uiStatus)};
     }
@@ -144,14 +149,16 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
 
 bool MayChangeSystem(const DEP_OBJ_BLOCK &block, const Configuration &view)
 {
-    constexpr uint16_t SYSTEM_NAME = 2;
-    model::CommandField given{};
+    constexpr uint16_t SYSTEM_NAME = 2, LOGICAL_SYSTEM = 3;
     const uint32_t vs = NumberIn(block, VS, 0);
-    if (!vs || block.usOptType == DELETE || !model::FindInCommand(&block, SYSTEM_NAME, given))
+    if (!vs || block.usOptType == DELETE)
         return vs || block.usOptType != DELETE;
     CMF_VS_CONTAINER *container = nullptr;
-    const uint32_t result = CMF_GetVsContainerByVrId(view.cdb, view.db, vs, &container);
-    const bool isSame = result || model::TextInCommand(&block, SYSTEM_NAME) == container->acName;
+    model::CommandField given{};
+    const bool isSame = CMF_GetVsContainerByVrId(view.cdb, view.db, vs, &container) ||
+                        ((!model::FindInCommand(&block, SYSTEM_NAME, given) ||
+                          model::TextInCommand(&block, SYSTEM_NAME) == container->acName) &&
+                         NumberIn(block, LOGICAL_SYSTEM, container->uiLsId) == container->uiLsId);
     QEB_Free_F(container, __FILE__, __LINE__);
     return isSame;
 }

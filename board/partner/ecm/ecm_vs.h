@@ -19,7 +19,7 @@ struct VsScript {
 };
 VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session);
 
-// A system ("vssystem") keeps the name of its container, and that of the board itself stays.
+// A system ("vssystem") says the same as its container, and that of the board itself stays.
 bool MayChangeSystem(const DEP_OBJ_BLOCK &block, const Configuration &view);
 
 // The component raises the state of its notices; the record keeps the state itself.
