@@ -26,7 +26,6 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/depository/configuration_file.h"
-#include "platform/helpers/startup_profile.h"
 #include "platform/model/command_words.h"
 #include "platform/model/point.h"
 #include "platform/model/translation.h"
@@ -770,34 +769,12 @@ Task<uint32_t> Console::Save(std::string text)
         reply = co_await session.SaveAll(name);
     else
         reply = co_await session.Save(name);
-    if (isAll && !reply.result)
-        reply.result = co_await ChooseFirstFiles();
     if (!reply.result && !isCopy && name != NextStartupFile(mine)) {
         reply = co_await session.SetStartup(name, true);
         if (reply.result)
             Print("%s is saved, but not chosen for the next start:\n", name.c_str());
     }
     co_return co_await Show(reply);
-}
-
-Task<uint32_t> Console::ChooseFirstFiles()
-{
-    std::vector<uint32_t> systems;
-    for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
-        if (system.uiVrID && DetachedOrFirst(system.uiVrID) == system.uiVrID && NextStartupFile(system.uiVrID).empty())
-            systems.push_back(system.uiVrID);
-    uint32_t result = CFG_OK;
-    for (const uint32_t system : systems) {
-        Session theirs(board.Line());
-        const Session::Description description{
-            .channel = CFG_CHANNEL_CONSOLE << 15 | number << 5, .vs = system, .user = person.name, .userGroup = 1};
-        if (co_await theirs.Open(description))
-            continue; // it is stopped
-        const Reply chosen = co_await theirs.SetStartup(CFG_DefStartupNameGet(system, g_pstCfgThis), true);
-        result = result ? result : chosen.result;
-        co_await theirs.End();
-    }
-    co_return result;
 }
 
 Task<uint32_t> Console::Startup(std::string text)

@@ -110,7 +110,6 @@ private:
     Task<uint32_t> Lock(std::string words);
     Task<uint32_t> Unlock(std::string words);
     Task<uint32_t> Save(std::string words);
-    Task<uint32_t> ChooseFirstFiles(); // where a virtual system has none yet: what has just been saved there
     Task<uint32_t> Startup(std::string words);
     Task<uint32_t> Rollback(std::string words);
     Task<uint32_t> Delete(std::string words);

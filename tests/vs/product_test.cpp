@@ -508,6 +508,21 @@ TEST_F(VirtualSystems, AnOlderFileOfTheBoardGivesEachItsOwnStartupFile)
     EXPECT_EQ(Running(RED), saved);
 }
 
+TEST_F(VirtualSystems, ASaveOfAllKeepsThemForAnyFileThatTheBoardStartsFrom)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(0, "old.cfg"), 0u);
+    ASSERT_EQ(Configure(0, {"vscontainer 4 state 2"}), 0u);
+    const std::string red = Running(RED), blue = Running(BLUE);
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(Choose("old.cfg"), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(RED), red);
+    EXPECT_EQ(Running(BLUE), blue);
+}
+
 // It has older configurations of them, under check sums of older files.
 TEST_F(VirtualSystems, WhatRunsBehindAStartThatHasLostTheStoreIsKept)
 {

@@ -359,6 +359,24 @@ uint32_t RecordSavedConfiguration(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLr
     return CFG_OK;
 }
 
+// What was saved for a virtual system without a startup file is the first one it has: no start would look for it.
+uint32_t ChooseFirstFiles(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiFailure = CFG_OK;
+    for (uint32_t i = 0; stSave.ucSaveType == CFG_SAVE_ALL_VS && i < stSave.uiVsNum; ++i) {
+        const auto &[uiVrID, szPath, szTmpPath] = stSave.pstVs[i];
+        char szNext[CFG_FILE_NAME_LEN] = "";
+        uint32_t uiCheckRet = CFG_OK;
+        uint32_t uiRet = CFG_GetNextStartupFile(stSave.uiLrId, uiVrID, szNext, pstLocal);
+        if (uiRet == CFG_OK && !*szNext)
+            uiRet =
+                SetNextStartupFile(stSave.uiLrId, uiVrID, CMF_GetFileNameFromPath(szPath), true, uiCheckRet, pstLocal);
+        if (uiRet)
+            uiFailure = Fail(uiRet, "FirstFile");
+    }
+    return uiFailure;
+}
+
 void EndUnsavedAlarms(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     const auto end = [&](uint32_t uiSavedVs) {
@@ -430,10 +448,11 @@ uint32_t CFG_SaveTerProc(CFG_WAIT_MSG_BUF *pstContext, CFG_SAVE_CONTEXT *pstSave
     // A success is answered behind the files, which the end of the context sends to the standby.
     const Msg request(pstSave->uiRet ? nullptr : CFG_CopyRelMsg(pstContext->pMsg));
     uint32_t uiSent = request ? CFG_OK : CFG_SendSaveTerMsg(pstContext->pMsg, pstSave->uiRet, pstSave, pstLocal);
+    const uint32_t uiChosen = pstSave->uiRet ? CFG_OK : ChooseFirstFiles(*pstSave, pstLocal);
     const uint32_t uiRecorded = pstSave->uiRet ? CFG_OK : RecordSuccess(pstSave, uiLrID, uiVrID, pstLocal);
     Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteSaveMsg");
     if (request)
-        uiSent = CFG_SendSaveTerMsg(request.get(), CFG_OK, nullptr, pstLocal);
+        uiSent = CFG_SendSaveTerMsg(request.get(), uiChosen, nullptr, pstLocal);
     return uiSent ? uiSent : uiRecorded;
 }
 
