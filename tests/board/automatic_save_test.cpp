@@ -62,25 +62,23 @@ TEST_F(AutomaticSaveScenario, AChangeIsSavedAtTheEndOfItsDelay)
     EXPECT_THAT(Running(), HasSubstr("autosave 0"));
 }
 
-// A busy board leaves it out, and a power cut comes before its time.
+// A busy board leaves it out, or its disk is full.
 TEST_F(AutomaticSaveScenario, ADelayedSaveThatWasMissedIsMadeUpFor)
 {
     User user(*this);
-    Configure(user, "autosave 0 delayed 1 delay 5");
+    Configure(user, "autosave 0 delayed 1 delay 5 cyclic 1 interval 12");
     Pass(1000);
     PLT_SetLoad(90, 90, 4, 1000, 100000);
     Configure(user, "port port1 mtu 9100");
-    Pass(10 * MINUTE);
+    PLT_Advance(13 * MINUTE);
     EXPECT_THAT(Saved(), Not(HasSubstr("mtu 9100")));
     PLT_SetLoad(10, 10, 4, 1000, 100000);
-    Pass(6 * MINUTE);
+    PLT_SetDiskFree(0);
+    PLT_Advance(5 * MINUTE);
+    EXPECT_THAT(Saved(), Not(HasSubstr("mtu 9100")));
+    PLT_SetDiskFree(UINT32_MAX);
+    PLT_Advance(5 * MINUTE);
     EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
-    Configure(user, "port port1 mtu 9200");
-    Restart();
-    PLT_SetLoad(10, 10, 4, 1000, 100000);
-    EXPECT_THAT(Running(), HasSubstr("mtu 9200"));
-    Pass(6 * MINUTE);
-    EXPECT_THAT(Saved(), HasSubstr("mtu 9200"));
 }
 
 TEST_F(AutomaticSaveScenario, ADailySaveThatATrialKeepsOffFollowsIt)

@@ -29,10 +29,16 @@ namespace
 constexpr uint32_t DAILY_POLL_MS = 10000;
 constexpr uint8_t POLICY_ADJUST_INTERVAL = 16; // of ucFlags87
 
-uint32_t StartSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_START enWhy, CFG_LOCAL_DATA *pstLocal)
+// False: it was refused, for load for instance. One that has begun saves what the delayed one was to save.
+bool StartSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_START enWhy, const char *szLabel, CFG_LOCAL_DATA *pstLocal)
 {
+    const uint32_t uiBefore = pstAutoSave->TransId;
     pstAutoSave->uiSaveType = enWhy;
-    return CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_SCHEDULED, pstLocal);
+    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_SCHEDULED, pstLocal), szLabel);
+    if (pstAutoSave->TransId == uiBefore)
+        return false;
+    CFG_AutoSaveDestroyTimer(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal);
+    return true;
 }
 
 uint32_t StartInterval(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
@@ -60,7 +66,7 @@ uint32_t AdjustInterval(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
     CFG_SysTimeCalSec(&pstAutoSave->BeginTime, &stNow, &uiSeconds);
     const uint64_t ullPassed = uint64_t{uiSeconds} * 1000, ullNew = uint64_t{pstAutoSave->uiInterval} * CFG_MINUTE_MS;
     if (ullNew <= ullPassed) {
-        Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_CYCLE, pstLocal), "StartCycle");
+        StartSave(pstAutoSave, CFG_AUTOSAVE_START_CYCLE, "StartCycle", pstLocal);
         return StartFullInterval(pstAutoSave, pstLocal);
     }
     pstAutoSave->bIsNoCycle = 1;
@@ -71,14 +77,6 @@ uint32_t StartDaily(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_JudgeDailyAutoSave(pstAutoSave, pstLocal);
     return CFG_AutoSaveStartTimer(pstAutoSave, DAILY_POLL_MS, CFG_TIMER_LOOP, CFG_AUTOSAVE_DAILY, pstLocal);
-}
-
-// Each change begins it anew. A save may be refused when its time comes, or be cut off by a restart: then
-// another one follows after the same delay.
-uint32_t StartDelay(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
-{
-    return CFG_AutoSaveStartTimer(pstAutoSave, std::max(pstAutoSave->uiDelay, 1u) * CFG_MINUTE_MS, CFG_TIMER_ONCE,
-                                  CFG_AUTOSAVE_ONCE, pstLocal);
 }
 
 template <class Visit> void ForEachRunningDomain(CFG_LOCAL_DATA *pstLocal, Visit visit)
@@ -338,8 +336,6 @@ uint32_t CFG_AutoSaveStartTimerByCB(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA
         Report(StartFullInterval(pstAutoSave, pstLocal), "CycleStartTimer");
     if (pstAutoSave->ucDailySw == 1)
         Report(StartDaily(pstAutoSave, pstLocal), "DailyStartTimer");
-    if (pstAutoSave->ucDelaySw == 1)
-        Report(StartDelay(pstAutoSave, pstLocal), "OnceStartTimer");
     return CFG_OK;
 }
 
@@ -384,7 +380,7 @@ uint32_t CFG_AutoSaveCycleTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLo
     auto *pstAutoSave = pstPara && pstLocal ? TimerOwner<CFG_AUTOSAVE_CB>(pstPara) : nullptr;
     if (!pstAutoSave)
         return Fail(CFG_ERR_PARA_NULLPTR, "CycleTimeout");
-    Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_CYCLE, pstLocal), "CycleSave");
+    StartSave(pstAutoSave, CFG_AUTOSAVE_START_CYCLE, "CycleSave", pstLocal);
     QEB_SystimeGet(&pstAutoSave->BeginTime);
     if (pstAutoSave->bIsNoCycle)
         if (uint32_t uiRet = StartFullInterval(pstAutoSave, pstLocal))
@@ -397,10 +393,9 @@ uint32_t CFG_AutoSaveOnceTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLoc
     auto *pstAutoSave = pstPara && pstLocal ? TimerOwner<CFG_AUTOSAVE_CB>(pstPara) : nullptr;
     if (!pstAutoSave)
         return Fail(CFG_ERR_PARA_NULLPTR, "OnceTimeout");
-    Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_DELAY, pstLocal), "OnceSave");
-    if (IsSaveWorthwhile(pstAutoSave->uiVrID, pstLocal))
-        return StartDelay(pstAutoSave, pstLocal);
     CFG_AutoSaveDestroyTimer(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal);
+    if (!StartSave(pstAutoSave, CFG_AUTOSAVE_START_DELAY, "OnceSave", pstLocal))
+        DelaySaveAgain(pstAutoSave, pstLocal);
     return CFG_OK;
 }
 
@@ -413,6 +408,16 @@ uint32_t CFG_AutoSaveDailyTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLo
     return CFG_OK;
 }
 
+void DelaySaveAgain(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstAutoSave->ucDelaySw || CFG_AutoSaveTimerStarted(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal) ||
+        !IsSaveWorthwhile(pstAutoSave->uiVrID, pstLocal))
+        return;
+    Report(CFG_AutoSaveStartTimer(pstAutoSave, std::max(pstAutoSave->uiDelay, 1u) * CFG_MINUTE_MS, CFG_TIMER_ONCE,
+                                  CFG_AUTOSAVE_ONCE, pstLocal),
+           "OnceStartTimer");
+}
+
 void CFG_JudgeDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
     QEB_SYSTIME stNow{};
@@ -423,7 +428,7 @@ void CFG_JudgeDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLoc
     // What is refused in its minute is tried again each minute.
     if (!bBegins && (!pstAutoSave->bDailyDue || stNow.ucSecond >= DAILY_POLL_MS / 1000))
         return;
-    Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_DAILY, pstLocal), "StartDAILY");
+    StartSave(pstAutoSave, CFG_AUTOSAVE_START_DAILY, "StartDAILY", pstLocal);
     pstAutoSave->bDailyDue = pstAutoSave->bFinished && IsSaveWorthwhile(pstAutoSave->uiVrID, pstLocal);
 }
 

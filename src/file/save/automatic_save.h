@@ -75,3 +75,6 @@ void CFG_JudgeDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLoc
 void CFG_UpdateSaveTime(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal); // at the end of every save
 
 } // extern "C"
+
+// An automatic save was refused or has failed: if a change was to be saved after a delay, another one follows after that.
+void DelaySaveAgain(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);

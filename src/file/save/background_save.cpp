@@ -199,6 +199,8 @@ void EndOfSave(void *pvPrivate, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
     EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_LOCAL_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
     if (uiRet == CFG_OK)
         TakeAsStartupFile(uiVrID, job->bForCommits, pstLocal);
+    else
+        DelaySaveAgain(pstAutoSave, pstLocal);
     if (uiRet || job->bForCommits)
         return; // the startup file may not have changed, so the servers need no copy
     pstAutoSave->uiLastConfigId = job->uiUserConfigId;
