@@ -6,8 +6,10 @@
 #include "backup/tell_standby.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/control_block.h"
+#include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/management_file.h"
+#include "checkpoint/rollback/rollback.h"
 #include "commit/commit_end.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_response.h"
@@ -69,6 +71,24 @@ void MakeBase(CFG_VS_CKP_CB &stCkpCb, CFG_CKP_INFO *pstCkp, Block<CFG_CKP_INFO> 
     FreeBlock(std::exchange(stCkpCb.pstBase, pstCkp));
 }
 
+bool IsRollbackToBase(const CFG_VS_CKP_CB &stCkpCb, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(stCkpCb.uiVsId, pstLocal);
+    return pstRollback && CFG_IsRollbacking(stCkpCb.uiVsId, pstLocal) && stCkpCb.pstBase &&
+           pstRollback->uiRollbackType == CFG_ROLLBACK_CKP && pstRollback->DstCkp == stCkpCb.pstBase->stRec.uiCommitId;
+}
+
+// The oldest checkpoint goes, and the next one stands for the commits of both.
+uint32_t MergeOldest(CFG_VS_CKP_CB &stCkpCb, CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_CKP_INFO *pstFirst = CFG_GetFirstCkp(&stCkpCb.stNormalList, pstLocal);
+    const uint32_t uiCommitId = pstFirst->stRec.uiCommitId, uiCommits = 1 + pstFirst->stRec.uiMoreCommits;
+    CFG_GetNextCkp(pstFirst, &stCkpCb.stNormalList, pstLocal)->stRec.uiMoreCommits += uiCommits;
+    if (!pstFirst->stRec.UserLabel[0])
+        CFG_DeleteCkpFile(stUpdate.uiVrID, CkpFileName(uiCommitId), pstLocal);
+    return CFG_DelNomalCkpInfoProc(1, &uiCommitId, &stUpdate, 0, pstLocal);
+}
+
 // The list is full: its oldest checkpoint takes the place of the base.
 uint32_t MakeRoom(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
 {
@@ -84,11 +104,8 @@ uint32_t MakeRoom(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, CFG_CKP_UPDATE_R
         Report(CFG_SendDelCkpMsg2Dbms(pstLocal->uiDbmsCid, usSessionId, CFG_TRANS_NONE, &uiBaseId, 1, 0,
                                       stUpdate.uiVrID, pstLocal),
                "SendDelCkp"); // the file is found as rubbish later
-        // Of two that go together, the standby still has the second one among its ordinary checkpoints.
-        if (!std::exchange(stUpdate.bDelFirCkp, 1))
-            stUpdate.baseCommitId = uiBaseId;
-        else if (!CFG_GetCurCkpExt(uiBaseId, &stCkpCb.stLabelList, pstLocal))
-            stUpdate.auiDelCommitId[stUpdate.uiDelCkpNum++] = uiBaseId;
+        stUpdate.bDelFirCkp = 1;
+        stUpdate.baseCommitId = uiBaseId;
     }
     stUpdate.enUpdateCkpMng |= CFG_CKPMNG_BASE | (labelled ? CFG_CKPMNG_LABEL : 0);
     stUpdate.uiNewBaseCommitId = pstFirst->stRec.uiCommitId;
@@ -308,8 +325,10 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
     ckp->stRec.uiCkpCrc = pstResult->uiCrc;
     ckp->stRec.uiCommitId = pstReq->uiCommitId;
     ckp->stRec.uiSize = CFG_GetCkpFileSize(pstUpdate->uiVrID, pstReq->uiCommitId, pstLocal);
-    while (pstCkpCb->stNormalList.uiCount >= CFG_CKP_MAX_NUM + (uiOnePhase ? 1 : 0))
-        if (uint32_t uiRet = MakeRoom(*pstCkpCb, usSessionId, *pstUpdate, pstLocal))
+    while (pstCkpCb->stNormalList.uiCount >= CFG_CKP_MAX_NUM)
+        if (uint32_t uiRet = uiOnePhase && IsRollbackToBase(*pstCkpCb, pstLocal)
+                                 ? MergeOldest(*pstCkpCb, *pstUpdate, pstLocal)
+                                 : MakeRoom(*pstCkpCb, usSessionId, *pstUpdate, pstLocal))
             return uiRet;
     if (uint32_t uiRet = CFG_InsertCkp2Normal(pstUpdate->uiVrID, ckp.get(), pstLocal))
         return Fail(uiRet, "InsertCkp");

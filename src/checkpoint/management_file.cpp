@@ -17,7 +17,7 @@
 namespace
 {
 
-constexpr uint32_t NORMAL_MAX = CFG_CKP_MAX_NUM + 2; // a state that was kept before a rollback, and the base
+constexpr uint32_t NORMAL_MAX = CFG_CKP_MAX_NUM + 1; // and the base
 constexpr uint32_t HEAD_LEN = offsetof(CFG_CKP_MNG_FILE_HEAD, aucExt);
 constexpr uint32_t AHEAD = 1; // in aucExt
 

@@ -436,20 +436,26 @@ TEST_F(CheckpointScenario, AStartThatCannotReadWhatRanIsNoStepBack)
     }
 }
 
-// The oldest checkpoint would make room for that state, and is just where the rollback goes.
+// The oldest checkpoint makes room for that state, also where the rollback goes to it or to the base.
 TEST_F(CheckpointScenario, AFullListStillTakesTheStateThatHasNone)
 {
-    for (uint32_t i = 0; i <= CFG_CKP_MAX_NUM; ++i)
+    std::vector<std::string> states;
+    for (uint32_t i = 0; i <= CFG_CKP_MAX_NUM; ++i) {
         Commit();
-    const std::string oldest = "port1 mtu " + std::to_string(mtu - CFG_CKP_MAX_NUM);
+        states.push_back(Running());
+    }
     User atOnce(*this, true, {.user = "snmp"});
-    EXPECT_EQ(atOnce.Edit("port port7 descr precious"), 0u);
-    const std::string precious = Running();
-    EXPECT_EQ(Ask(user->Session().Rollback({.commits = CFG_CKP_MAX_NUM}), 60000).result, 0u);
-    EXPECT_THAT(Running(), testing::AllOf(testing::HasSubstr(oldest), testing::Not(testing::HasSubstr("precious"))));
-    EXPECT_EQ(Normal().size(), CFG_CKP_MAX_NUM);
-    EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
-    EXPECT_EQ(Running(), precious);
+    for (const uint32_t commits : {CFG_CKP_MAX_NUM, CFG_CKP_MAX_NUM - 1}) {
+        const std::string target = states.end()[-1 - static_cast<int>(commits)];
+        EXPECT_EQ(atOnce.Edit("port port7 descr precious" + std::to_string(commits)), 0u);
+        const std::string precious = Running();
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = commits}), 60000).result, 0u);
+        EXPECT_EQ(Running(), target);
+        EXPECT_EQ(Normal().size(), CFG_CKP_MAX_NUM);
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+        EXPECT_EQ(Running(), precious);
+        states.insert(states.end(), {precious, target, precious});
+    }
 }
 
 // It replays the text as edits of one stage, and keeps a checkpoint of the whole.

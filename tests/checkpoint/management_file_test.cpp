@@ -126,10 +126,10 @@ TEST_F(ManagementFile, IsReadInEveryFormThatItHasHad)
     }
 }
 
-TEST_F(ManagementFile, HasTwoRecordsMoreThanTheListAndNoLimitOfLabels)
+TEST_F(ManagementFile, HasOneRecordMoreThanTheListAndNoLimitOfLabels)
 {
     std::string records;
-    for (uint32_t n = 0; n < 83; ++n) {
+    for (uint32_t n = 0; n < 82; ++n) {
         WriteFile(n, "x");
         records += Rec(n, "label");
     }
@@ -140,8 +140,8 @@ TEST_F(ManagementFile, HasTwoRecordsMoreThanTheListAndNoLimitOfLabels)
     Put(LABELLED, Head() + records);
     for (uint32_t uiNormal : {0, 1})
         EXPECT_EQ(CFG_RestoreCkpCBProc(uiNormal, pstCb, 0, pstLocal), CFG_OK);
-    EXPECT_EQ(pstCb->stNormalList.uiCount, 82u);
-    EXPECT_EQ(pstCb->stLabelList.uiCount, 83u);
+    EXPECT_EQ(pstCb->stNormalList.uiCount, 81u);
+    EXPECT_EQ(pstCb->stLabelList.uiCount, 82u);
 }
 
 // A start that cannot read the lists must not cost the checkpoints.
