@@ -28,7 +28,6 @@
 #include "session/new_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "vs/reach.h"
 
 namespace
 {
@@ -174,19 +173,14 @@ CFG_WAIT_MSG_BUF *WaitingFor(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     return pstContext;
 }
 
-// Whoever works in the logical system may end the sessions of virtual systems that share it, and elsewhere those that have
-// locked something, since that stops him, too; the others only those of their own virtual system.
 bool IsWithinReach(uint16_t usRequester, const CFG_SESSION_CB &stTarget, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiOwnLrID = 0, uiOwnVrID = 0;
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usRequester, &uiOwnLrID, &uiOwnVrID, pstLocal)) {
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usRequester, &uiLrID, &uiVrID, pstLocal)) {
         Fail(uiRet, "GetDomainID");
         return false;
     }
-    const uint32_t uiLrID = stTarget.uiLrId, uiVrID = stTarget.uiVrId;
-    return uiOwnVrID == uiVrID || (uiOwnVrID == 0 && (ServingVs(uiLrID, uiVrID) == 0 ||
-                                                      CFG_GetSessionLockType(uiLrID, uiVrID, stTarget.usSsnId,
-                                                                             pstLocal) != CFG_SSN_LOCK_NONE));
+    return IsSessionWithinReach(uiVrID, stTarget, pstLocal);
 }
 
 uint32_t ResponderType(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)

@@ -434,12 +434,12 @@ Task<std::string> Session::NameHolder(const Reply &refusal)
         CFG_ERR_SYSTEM_BUSY,      CFG_ERR_SYSTEM_LOCKED,        CFG_ERR_IS_TESTRUN,           CFG_INFO_VS_LOCKED_BY_LR,
         CFG_INFO_LR_LOCKED_BY_VS, CFG_INFO_VSN_LOCKED_BY_ADMIN, CFG_INFO_ADMIN_LOCKED_BY_VSN, CFG_ERR_OTHER_USER_LOCK};
     const std::string holder = HolderIn(refusal);
-    std::vector<std::string> records;
-    if (std::ranges::count(BY_SOMEBODY, refusal.result))
-        co_await Query(records, CFG_CLASS_SESSION, {});
-    for (const std::string &record : records) {
-        CFG_SSN_DISP_REC row{};
-        record.copy(reinterpret_cast<char *>(&row), sizeof row);
+    uint32_t count = 0;
+    CFG_SSN_DISP_REC *rows = nullptr;
+    if (std::ranges::count(BY_SOMEBODY, refusal.result)) // the holder may work in another virtual system
+        CFG_QuerySession(nullptr, 0, 0, g_pstCfgThis, &count, &rows);
+    const Block<CFG_SSN_DISP_REC> owner(rows);
+    for (const CFG_SSN_DISP_REC &row : std::span(rows, count)) {
         const std::string number = std::to_string(row.usSessionId), session = "session " + number;
         const bool isHolder = holder.empty() ? row.usSessionId != id && strcmp(row.szLockDesc, "-") != 0
                                              : holder == row.szLine || holder == number || holder == session;

@@ -17,20 +17,13 @@
 #include "vs/description.h"
 #include "vs/reach.h"
 
-namespace
-{
-
-// Whether a requester of virtual system uiVrID sees the session. Whoever has locked something may hold up the logical
-// system, or from there the others.
-bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
+bool IsSessionWithinReach(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = stSession.uiLrId, uiOther = stSession.uiVrId;
-    return uiOther == uiVrID || (uiVrID == 0 && ServingVs(uiLrID, uiOther) == 0) ||
-           ((ServingVs(uiLrID, uiOther) == 0 || ServingVs(uiLrID, uiVrID) == 0) &&
-            CFG_GetSessionLockType(uiLrID, uiOther, stSession.usSsnId, pstLocal) != CFG_SSN_LOCK_NONE);
+    return uiOther == uiVrID ||
+           (uiVrID == 0 && (ServingVs(uiLrID, uiOther) == 0 ||
+                            CFG_GetSessionLockType(uiLrID, uiOther, stSession.usSsnId, pstLocal) != CFG_SSN_LOCK_NONE));
 }
-
-} // namespace
 
 // --- What a session's locks are called ----------------------------------------------------------------
 
@@ -211,7 +204,7 @@ uint32_t CFG_QuerySession(const DMS_MSG *, uint32_t, uint32_t uiVrID, CFG_LOCAL_
     uint32_t uiFound = 0;
     uint16_t usNext = 0;
     while (const CFG_SESSION_CB *pstSession = DEP_GetMinSessionByCond(usNext)) {
-        if (CFG_IsSessionNeedQuery(pstSession, pstLocal) && IsVisible(uiVrID, *pstSession, pstLocal)) {
+        if (CFG_IsSessionNeedQuery(pstSession, pstLocal) && IsSessionWithinReach(uiVrID, *pstSession, pstLocal)) {
             if (uiFound == CFG_SSN_DISP_MAX) {
                 Fail(CFG_ERR_OVER_MAX_SESSION, "uiRecNumMax");
                 break;
@@ -245,7 +238,7 @@ uint32_t SessionByCond(const DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t 
     const uint32_t uiSessionId = conditions[0].Number();
     const CFG_SESSION_CB *pstSession =
         uiSessionId < CFG_SESSION_NONE ? DEP_GetSessionCB(static_cast<uint16_t>(uiSessionId)) : nullptr;
-    if (!pstSession || CFG_IsSysSession(pstSession) || !IsVisible(uiVrID, *pstSession, pstLocal))
+    if (!pstSession || CFG_IsSysSession(pstSession) || !IsSessionWithinReach(uiVrID, *pstSession, pstLocal))
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "pstSessionRec");
     pstFound = pstSession;
     return CFG_OK;

@@ -73,6 +73,10 @@ enum CFG_SSN_LOCK_TYPE : uint32_t {
     CFG_SSN_LOCK_TRIAL_STARTUP = 12,
 };
 
+// Whether users of virtual system uiVrID see and may end the session. Those of the logical system reach its own sessions
+// and those of virtual systems that share it; elsewhere those that have locked something, since that stops them, too.
+bool IsSessionWithinReach(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 extern const CFG_VALUE_TEXT g_astCfgLockTypeDescrMap[12];
