@@ -17,13 +17,13 @@
 namespace
 {
 
-// A step of an application transaction: nothing hangs on it, the parent hears of its end.
+// A step of an application transaction, for whoever has asked for that. Nothing hangs on it, the parent hears of its end.
 template <class Rec>
-uint32_t StartStep(const InnerRequest &stRequest, CFG_APP_TRANS_CTX *pstParent, const Rec *pstRec,
-                   CFG_LOCAL_DATA *pstLocal)
+uint32_t StartStep(InnerRequest stRequest, CFG_APP_TRANS_CTX *pstParent, const Rec *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstParent || !pstRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, stRequest.szCreate);
+    stRequest.usSessionId = pstParent->usAppSessionId;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     return StartInner(stRequest, pstParent, pstRec, sizeof(*pstRec), pstParent->uiVrId, &pstSub, pstLocal);
 }
@@ -80,8 +80,9 @@ uint32_t StartInner(const InnerRequest &stRequest, CFG_APP_TRANS_CTX *pstParent,
     if (uint32_t uiRet =
             CFG_CreateSubTransMsgContext(pstParent, stRequest.usType, uiTransNo, stRequest.uiMs, &pstSub, pstLocal))
         return Fail(uiRet, stRequest.szCreate);
-    const CFG_INNER_ATOM_DESC stAtom{CFG_ATOM_ACTION, stRequest.uiClassId, stRequest.uiFieldNum};
-    uint32_t uiRet = stRequest.pstSession
+    const CFG_INNER_ATOM_DESC stAtom{CFG_ATOM_ACTION, stRequest.uiClassId, stRequest.uiFieldNum, 0,
+                                     stRequest.usSessionId};
+    uint32_t uiRet = stRequest.pstSession || stRequest.usSessionId
                          ? CFG_MakeAndSendInnerConfigMsgExtend(uiTransNo, &stAtom, stRequest.pstSession, uiLen, pvRec,
                                                                uiVrID, pstLocal)
                          : CFG_MakeAndSendInnerConfigMsg(uiTransNo, CFG_ATOM_ACTION, stRequest.uiClassId, uiLen, pvRec,
@@ -206,7 +207,7 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     constexpr uint32_t LONGER_MS = 60000; // its steps end first, and say how
     if (uint32_t uiRet = StartInner({CFG_SUB_TRANS_QVOPT, CFG_SUB_TRANSFILE_MS + LONGER_MS, CFG_ACTION_QVOPT_EXEC, 1,
-                                     "StartSubOPEXEC", "MsgExtend", &stSession},
+                                     "StartSubOPEXEC", "MsgExtend", &stSession, pstQvcm->usAppSessionId},
                                     nullptr, puiRec, sizeof(*puiRec), pstQvcm->uiVrID, &pstSub, pstLocal))
         return uiRet;
     // The block may go before the end, or have another operation then.
@@ -230,7 +231,7 @@ void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRe
     if (pstQvcm->usOptSubStatus == CFG_QVCM_STEP_STARTED && pstQvcm->uiAppTransId == CFG_QVCM_TRANS_NONE)
         CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet ? uiRet : CFG_ERR_OPERATION_CANCELED, ppstRsp, pstLocal);
     Report(CFG_QvCfgOperExecEndFsmHandle(pstQvcm, pstQvcm->uiPrevRowStatus, uiRet, pstLocal), "OperExecEnd");
-    if (pstQvcm->stEntry.DestroyType == 1)
+    if (pstQvcm->stEntry.DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT)
         Report(CFG_QVCM_QvCfgOptTblDestroyExec(pstQvcm, pstLocal), "OptTblDestroy");
 }
 

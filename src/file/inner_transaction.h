@@ -127,6 +127,7 @@ struct InnerRequest {
     uint32_t uiFieldNum;
     const char *szCreate, *szSend;                       // what a failure is reported as
     const CFG_INNER_SESSION_BLOCK *pstSession = nullptr; // for whom, if not for the component itself
+    uint16_t usSessionId = 0;                            // whose lock on the startup file does not stop it
 };
 // The private data and the end function are the caller's to set in *ppstSub. *puiTransNo gets the
 // number of the request, also of one that could not be sent.

@@ -458,6 +458,12 @@ bool CFG_IsCLiRollBackSession(uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_D
     return true;
 }
 
+uint16_t ActingSession(uint16_t usSessionId)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    return pstSession && CFG_IsOrgSessionRecorded(pstSession) ? pstSession->usOrgSsnId : usSessionId;
+}
+
 uint32_t CFG_RecordOrgSessionInfo(uint16_t usTempSessionId, uint16_t usOrgSessionId, CFG_LOCAL_DATA *)
 {
     if (usTempSessionId == CFG_SESSION_NONE || usOrgSessionId == CFG_SESSION_NONE)
@@ -465,7 +471,7 @@ uint32_t CFG_RecordOrgSessionInfo(uint16_t usTempSessionId, uint16_t usOrgSessio
     CFG_SESSION_CB *pstTemp = DEP_GetSessionCB(usTempSessionId);
     if (!pstTemp)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "tmpssnid");
-    const CFG_SESSION_CB *pstOrg = DEP_GetSessionCB(usOrgSessionId);
+    const CFG_SESSION_CB *pstOrg = DEP_GetSessionCB(ActingSession(usOrgSessionId));
     if (!pstOrg)
         return CFG_OK;
     pstTemp->usOrgSsnId = pstOrg->usSsnId;

@@ -57,5 +57,7 @@ uint32_t DropCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t RenewCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // After a commit the candidate database is gone; this forgets the edits that had made it.
 uint32_t ForgetCommittedEdits(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// For whom a temporary session works, as noted above; any other works for itself.
+uint16_t ActingSession(uint16_t usSessionId);
 // By its mode, or because its last edit wants it so. Such edits do not outlive their request.
 bool CommitsAtOnce(const CFG_SESSION_CB &stSession);

@@ -685,8 +685,8 @@ TEST_F(Transfers, AFileThatCannotBeSetGivesWayToTheOneItHasReplaced)
     EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
 }
 
-// Its recovery is nobody's but the station's, even if an application has asked for the last one.
-TEST_F(Transfers, TheLockBindsAStationAndLeavesItsHolderFree)
+// Also where the component passes their requests on in a session of its own.
+TEST_F(Transfers, TheLockBindsOthersAndLeavesItsHolderFree)
 {
     constexpr uint16_t KIND_OF_LOCK = 17;
     constexpr uint32_t LOCKED = 25;
@@ -697,19 +697,22 @@ TEST_F(Transfers, TheLockBindsAStationAndLeavesItsHolderFree)
     strcpy(request.UserName, FileServer::USER);
     strcpy(request.Password, FileServer::PASSWORD);
     User holder(*this);
-    EXPECT_EQ(Ask(holder.Session().Act(CFG_ACTION_BAK_RECOVER, board::BytesOf(request), 13, 0x27F)).result, 0u);
-    EXPECT_EQ(LastState(), DONE);
-    Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
-    EXPECT_EQ(Set(row), 0u);
-    EXPECT_EQ(LastState(), DONE); // and the row stays
-
     board::Writer lock(Agent().Id(), CFG_CFGI_LOCK_CONFIG, holder.Id(), Agent().NextTransNo());
     ASSERT_EQ(Ask(Agent().Ask(lock.Add(KIND_OF_LOCK, board::BytesOf(uint32_t{CFG_LOCK_KIND_STARTUP})).Take())).result,
               0u);
-    EXPECT_EQ(Ask(holder.Session().SetStartup("mine.cfg"), MINUTE).result, 0u);
-    EXPECT_NE(Ask(user->Session().SetStartup("mine.cfg"), MINUTE).result, 0u);
-    EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_DESTROY), 0u);
-    EXPECT_EQ(Operate(row), LOCKED);
+    const Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    for (User *who : {&holder, &*user}) {
+        const bool isHolder = who == &holder;
+        SCOPED_TRACE(isHolder ? "the holder" : "another one");
+        const uint32_t refusal = isHolder ? 0 : CFG_INFO_STARTUP_LOCKED;
+        EXPECT_EQ(Ask(who->Session().SetStartup("mine.cfg"), MINUTE).result, refusal);
+        EXPECT_EQ(Ask(who->Session().Act(CFG_ACTION_BAK_RECOVER, board::BytesOf(request), 13, 0x27F)).result, 0u);
+        EXPECT_EQ(LastState(), isHolder ? DONE : LOCKED);
+        EXPECT_EQ(Ask(who->Session().Act(CFG_CLASS_QVCM_OPT, board::BytesOf(row), 21, 0x17F)).result, 0u);
+        EXPECT_EQ(End(row), isHolder ? DONE : LOCKED);
+        EXPECT_EQ(Ask(who->Session().Act(CFG_ACTION_DELETE_STARTUP, board::BytesOf(uint32_t{0}), 1), MINUTE).result,
+                  refusal);
+    }
 }
 
 // After each message of the board: what the next start reads is never a refused file, and a cancel
@@ -845,6 +848,7 @@ TEST_F(TransfersOfASystem, ARefusedFileGivesWayToThatOfItsOwnSystem)
     User anna(*this), bert(*this), rob(*this, false, {.vs = RED});
     Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
     Write(Ftp().Path("red.cfg"), "#\r\nvlan 3 9\r\n#\r\n");
+    const size_t threads = Threads();
     Ftp().Freeze();
     EXPECT_EQ(Set(ByFtp(CFG_QVCM_NET2STARTUP, "red.cfg")), 0u);
     Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
@@ -854,6 +858,8 @@ TEST_F(TransfersOfASystem, ARefusedFileGivesWayToThatOfItsOwnSystem)
     for (const auto &[vs, session] : {std::pair(0u, bert.Id()), {RED, rob.Id()}})
         EXPECT_EQ(CFG_ExecStartupLock(Local()->uiLrID, vs, session, Local()), 0u);
     Ftp().Thaw();
+    for (const time_t end = time(nullptr) + 60; Threads() > threads && time(nullptr) < end;)
+        usleep(1000); // the board shall find both files at once
     EXPECT_TRUE(RunInRealTime([&] {
         return !IsRunning(*CFG_QVCM_GetQvcmCB(0, 0, Local())) && !IsRunning(*CFG_QVCM_GetQvcmCB(0, RED, Local()));
     }));

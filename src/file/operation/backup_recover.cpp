@@ -212,8 +212,6 @@ uint32_t CFG_BAKRCOVOPER_proc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA
     if (!pstReq || !pstAtom || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "BAKRCOVOPER");
     const uint32_t uiLrID = CMF_GetLRID(pstReq), uiVrID = CMF_GetVRID(pstReq);
-    if (!pstLocal->stFile.uiOperRunning) // one that runs keeps its requester: this one will be refused
-        pstLocal->stFile.usRecoverSsnId = CMF_GetSessionID(pstReq);
     CFG_DEBUG("CFG receive BakRcov operation msg!!!");
     const NewRow row(NewBlock<CFG_QVCM_OPT_ENTRY>(pstLocal));
     if (!row)
@@ -251,7 +249,8 @@ uint32_t CFG_QvcmOptTblTransTransStart(CFG_WAIT_MSG_BUF *pstContext, const CFG_Q
     if (uint32_t uiRet =
             CFG_CreateSubTransMsgContext(nullptr, SUB_TRANS_QVCM_ROW, uiTransNo, WAIT_MS, &pstSub, pstLocal))
         return Fail(uiRet, "CreateSubTrans");
-    const CFG_INNER_ATOM_DESC stAtom{CFG_ATOM_ACTION, CFG_CLASS_QVCM_OPT, ROW_FIELDS, ColumnsLeftOpen(*pstRow)};
+    const CFG_INNER_ATOM_DESC stAtom{CFG_ATOM_ACTION, CFG_CLASS_QVCM_OPT, ROW_FIELDS, ColumnsLeftOpen(*pstRow),
+                                     CMF_GetSessionID(pstContext->pMsg)};
     if (uint32_t uiRet = CFG_MakeAndSendInnerConfigMsgExtend(uiTransNo, &stAtom, nullptr, sizeof(*pstRow), pstRow,
                                                              uiVrID, pstLocal)) {
         CFG_DestroySubTransMsgContext(pstSub, uiRet, pstLocal);

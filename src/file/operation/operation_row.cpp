@@ -19,6 +19,7 @@
 #include "query/display/operation_display.h"
 #include "query/own_class.h"
 #include "session/app_trans.h"
+#include "session/candidate.h"
 #include "vs/description.h"
 #include "vs/reach.h"
 
@@ -193,8 +194,6 @@ void CFG_QVCM_DestroyCB(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *pstLocal)
         return;
     if (pstQvcm->uiSubTransId != CFG_QVCM_TRANS_NONE)
         CFG_TerminateSubTrans(pstQvcm->uiSubTransId, CFG_OK, pstLocal);
-    if (pstLocal->stFile.uiOperVrId == pstQvcm->uiVrID)
-        pstLocal->stFile.uiOperRunning = pstLocal->stFile.uiOperVrId = 0;
     while (PLT_ListFirst(&pstQvcm->stResultList))
         CFG_QVCM_DelOptRsltRec(&pstQvcm->stResultList);
     ClearRow(*pstQvcm);
@@ -473,8 +472,13 @@ uint32_t CFG_QVCM_OptTblProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
                                  : uint32_t{CFG_QVCM_ROW_NONE};
     const CFG_QVCM_OPT_ENTRY *pstRow = CFG_QVCM_GetCfgOptInstByTblIndex(pstQvcm, request.st.Index, pstLocal);
     const uint32_t uiState = pstRow ? pstRow->RowStatus : uint32_t{CFG_QVCM_ROW_NONE};
+    const bool bMayStart = !IsRunning(*pstQvcm);
+    if (bMayStart) // in the name of whoever asks; a recovery's row comes in a session of the component
+        pstQvcm->usAppSessionId = ActingSession(CMF_GetSessionID(pstReq));
     const uint32_t uiRet =
         CFG_FSM_Process(g_astQvCfgOptEntrySetFsm, pstQvcm, static_cast<uint16_t>(uiState), uiEvent, pstAtom, pstLocal);
+    if (bMayStart && !IsRunning(*pstQvcm))
+        pstQvcm->usAppSessionId = CFG_SESSION_NONE;
     if (uiRet == CFG_OK && uiEvent == CFG_QVCM_ROW_NOT_IN_SERVICE && pstQvcm->uiAppTransId != CFG_QVCM_TRANS_NONE)
         return WaitForEnd(pstReq, *pstQvcm, pstLocal, ppstRsp);
     if (uiRet == CFG_OK && uiEvent != CFG_QVCM_ROW_DESTROY)

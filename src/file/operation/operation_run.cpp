@@ -127,19 +127,6 @@ bool IsRunning(const CFG_QVCM_CB &stQvcm)
     return stQvcm.usOptSubStatus != CFG_QVCM_STEP_NONE && stQvcm.usOptSubStatus != CFG_QVCM_STEP_FINISHED;
 }
 
-uint16_t RequesterOfFetch(const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DATA *pstLocal)
-{
-    if (stQvcm.stEntry.DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT)
-        return pstLocal->stFile.usRecoverSsnId;
-    CFG_INNER_SESSION_BLOCK stBlock{};
-    uint16_t usSessionId = CFG_SESSION_NONE;
-    CFG_STARTUP_LOCK *pstLock = nullptr;
-    const bool bHolder = FindRequester(stQvcm, stBlock, &usSessionId) == CFG_OK &&
-                         CFG_WhoLockStartupFile(stQvcm.uiLrID, stQvcm.uiVrID, pstLocal, &pstLock) == CFG_OK &&
-                         pstLock->usLockStartSsnID == usSessionId;
-    return bHolder ? usSessionId : CFG_SESSION_NONE; // a station keeps nobody from locking the file
-}
-
 bool IsAtLastStep(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_QVCM_CB *pstQvcm = BlockOf(stContext, pstLocal);
@@ -187,11 +174,8 @@ uint32_t CFG_QVCM_QvOperateExecStart(CFG_QVCM_CB *pstQvcm, uint32_t uiIndex, CFG
         return Fail(CFG_ERR_PARA_INVALID, "iOptTblIndex");
     if (uint32_t uiRet = CFG_StartQvOptExecMtnTrans(pstQvcm, &uiIndex, pstLocal))
         return Fail(uiRet, "QvOptExecMtnTrans");
-    pstLocal->stFile.uiOperRunning = 1;
-    pstLocal->stFile.uiOperVrId = pstQvcm->uiVrID;
     if (uint32_t uiRet =
             CFG_QVCM_QvCfgOptRsltAddRow(pstQvcm, uiIndex, pstQvcm->stEntry.Type, CFG_QVCM_STATE_ACTIVE, pstLocal)) {
-        pstLocal->stFile.uiOperRunning = 0;
         CFG_TerminateSubTrans(pstQvcm->uiSubTransId, uiRet, pstLocal);
         return Fail(uiRet, "OptRsltAddRow");
     }
@@ -221,14 +205,11 @@ uint32_t CFG_QVCM_QvOptExecEnd(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, DMS_MSG **p
         CFG_DEBUG("[QVCM]finish on cli unavailable...");
     }
     CFG_ResetStartupLock4Net2Startup(pstQvcm, uiRet, pstLocal);
-    if (pstQvcm->stEntry.DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT) // another domain's station may run one, too
-        pstLocal->stFile.usRecoverSsnId = CFG_SESSION_NONE;
     EndRefusedSave(*pstQvcm, pstLocal);
     pstQvcm->usAppSessionId = CFG_SESSION_NONE;
     pstQvcm->uiAppTransId = CFG_QVCM_TRANS_NONE;
     const uint32_t uiStep = pstQvcm->usOptSubStatus;
     pstQvcm->usOptSubStatus = CFG_QVCM_STEP_FINISHED;
-    pstLocal->stFile.uiOperRunning = 0;
     const CFG_QVCM_RSLT_REC *pstRec = CFG_QVCM_UpdateCurRsltRec(pstQvcm, uiStep, uiRet, ppstRsp, pstLocal);
     if (pstRec)
         Tell(*pstQvcm, *pstRec, pstLocal);
@@ -249,10 +230,7 @@ void CFG_ResetStartupLock4Net2Startup(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, CFG_
         Fail(uiLockRet, "GetlockstartupFail");
         return;
     }
-    // The mark was set for whoever asked for the file, or for the operation itself.
-    const bool bOwn =
-        pstLock->usOperSsnID == pstQvcm->usAppSessionId || pstLock->usOperSsnID == RequesterOfFetch(*pstQvcm, pstLocal);
-    if (bOwn && pstLock->uiOperation == CFG_STARTUP_OPER_NET2STARTUP)
+    if (pstLock->usOperSsnID == pstQvcm->usAppSessionId && pstLock->uiOperation == CFG_STARTUP_OPER_NET2STARTUP)
         pstLock->uiOperation = CFG_STARTUP_OPER_NONE;
     pstLock->usOperSsnID = CFG_SESSION_NONE;
 }

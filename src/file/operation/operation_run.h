@@ -53,8 +53,5 @@ CFG_QVCM_STEP_FN CFG_QVOPT_Start2NetTransOver;
 
 // Whether its operation has begun, and has a step before it.
 bool IsRunning(const CFG_QVCM_CB &stQvcm);
-// The session for which a startup file is fetched: whoever has asked for a recovery, or a station that has locked the
-// present file itself.
-uint16_t RequesterOfFetch(const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DATA *pstLocal);
 // Whether all that was asked for is done when the present step is. What the others do leaves no trace.
 bool IsAtLastStep(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal);

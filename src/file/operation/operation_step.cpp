@@ -91,11 +91,15 @@ uint32_t OfferToStation(const Step &step)
     return CFG_QVOPT_WaitZftpTrans(&step.stQvcm, szPath, step.pstContext, step.pstLocal);
 }
 
+// During a recovery nobody else can lock the file. A station keeps nobody from it: its server may hang.
 uint32_t LockStartupFile(const Step &step)
 {
     const CFG_QVCM_CB &stQvcm = step.stQvcm;
-    if (uint32_t uiRet = CFG_SetStartupLockStatus(stQvcm.uiLrID, stQvcm.uiVrID, RequesterOfFetch(stQvcm, step.pstLocal),
-                                                  CFG_STARTUP_OPER_NET2STARTUP, step.pstLocal)) {
+    if (uint32_t uiRet =
+            step.Row().DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT
+                ? CFG_SetStartupLockStatus(stQvcm.uiLrID, stQvcm.uiVrID, stQvcm.usAppSessionId,
+                                           CFG_STARTUP_OPER_NET2STARTUP, step.pstLocal)
+                : CFG_JudgeStartupLockState(stQvcm.uiLrID, stQvcm.uiVrID, stQvcm.usAppSessionId, step.pstLocal)) {
         CMF_Diag(step.pstLocal->ThisCid, uiRet,
                  "The current session %u is unable to operate net2startup, because another session is locking startup "
                  "file.",
@@ -255,7 +259,7 @@ uint32_t CFG_QVOPT_Net2StartExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
             return uiRet;
         if (uint32_t uiRet = CFG_CreateZftpDirForTmpFile(step.pstLocal))
             return uiRet;
-        if (uint32_t uiRet = MakeStationPath(szRemote, szPath))
+        if (uint32_t uiRet = MakeStationPath(step.Row().FileName, szPath))
             return uiRet;
         return CFG_QVOPT_WaitZftpTrans(&step.stQvcm, szPath, step.pstContext, step.pstLocal);
     }

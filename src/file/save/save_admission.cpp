@@ -19,6 +19,7 @@
 #include "restore/board_state.h"
 #include "restore/dcn.h"
 #include "restore/replay/second_restore.h"
+#include "session/candidate.h"
 #include "session/lock/startup_lock.h"
 #include "vs/life_cycle.h"
 
@@ -179,8 +180,7 @@ bool CFG_CheckStartupLockForSave(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSe
         return false;
     }
     if (pstLock->usLockStartSsnID != CFG_SESSION_NONE && pstRec->ucSaveStartup == 1) {
-        // A temporary session may do what the session for which it works may do.
-        const uint16_t usAsking = pstSession->usOrgSsnId == CFG_SESSION_NONE ? usSessionId : pstSession->usOrgSsnId;
+        const uint16_t usAsking = ActingSession(usSessionId);
         if (usAsking != pstLock->usLockStartSsnID)
             return RefuseLocked(usAsking, pstLock->usLockStartSsnID, pstRec, puiRet, pstLocal);
     }

@@ -125,12 +125,14 @@ uint32_t CFG_DelStartupTimeoutMidRsp(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *ps
 
 uint32_t CFG_DeleteStartupSubTransStart(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr InnerRequest REQUEST{CFG_SUB_TRANS_DELETE_STARTUP,
-                                   CFG_SUB_SET_STARTUP_MS,
-                                   CFG_CLASS_CLEAR_STARTUP,
-                                   4,
-                                   "DELETESTARTUP",
-                                   "CLEARSTARTUP"};
+    const InnerRequest stRequest{CFG_SUB_TRANS_DELETE_STARTUP,
+                                 CFG_SUB_SET_STARTUP_MS,
+                                 CFG_CLASS_CLEAR_STARTUP,
+                                 4,
+                                 "DELETESTARTUP",
+                                 "CLEARSTARTUP",
+                                 nullptr,
+                                 CMF_GetSessionID(pstContext->pMsg)};
     Block<ClearJob> job(NewBlock<ClearJob>(pstLocal));
     if (!job)
         return Fail(CFG_ERR_MALLOC_FAILED, "CFG_MALLOC");
@@ -138,7 +140,7 @@ uint32_t CFG_DeleteStartupSubTransStart(CFG_WAIT_MSG_BUF *pstContext, uint32_t u
     CFG_CLEAR_STARTUP_REC stRec{};
     stRec.uiClear = 1;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    if (uint32_t uiRet = StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), uiVrID, &pstSub, pstLocal))
+    if (uint32_t uiRet = StartInner(stRequest, nullptr, &stRec, sizeof(stRec), uiVrID, &pstSub, pstLocal))
         return uiRet;
     pstSub->pvPrivate = job.release();
     pstSub->pfnEnd = CFG_DeleteStartupSubTransFree;

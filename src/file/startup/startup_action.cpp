@@ -13,7 +13,6 @@
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
-#include "file/operation/operation_run.h"
 #include "file/save/automatic_save.h"
 #include "file/save/own_save.h"
 #include "file/save/save_bookkeeping.h"
@@ -39,6 +38,7 @@
 #include "ha/verification/verification_file.h"
 #include "platform/system/place.h"
 #include "restore/source/chain.h"
+#include "session/candidate.h"
 #include "session/lock/startup_lock.h"
 #include "vs/held_file.h"
 #include "vs/life_cycle.h"
@@ -226,9 +226,7 @@ uint16_t CFG_GetOrgSessionId(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t ui
 {
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     CFG_DEBUG("[set startup]type = %d\r\n.", pstVrCb ? pstVrCb->stQvcm.stEntry.Type : 0);
-    const bool bFetched = pstVrCb && pstVrCb->stQvcm.usOptSubStatus == CFG_QVCM_STEP_SET_STARTUP;
-    const uint16_t usRequester = bFetched ? RequesterOfFetch(pstVrCb->stQvcm, pstLocal) : CFG_SESSION_NONE;
-    return usRequester == CFG_SESSION_NONE ? CMF_GetSessionID(pstReq) : usRequester;
+    return ActingSession(CMF_GetSessionID(pstReq));
 }
 
 uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal,
@@ -241,11 +239,7 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, SetDefStartup Return System Busy."))
         return uiRet;
     FinishSaveOnThread(pstLocal);
-    CFG_SET_STARTUP_REC stRec;
-    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
-        return uiRet;
-    if (stRec.ucByOperation == CFG_STARTUP_BY_OPERATION) // which the ECM asks for in a session of its own
-        stWho.usSessionId = CFG_GetOrgSessionId(pstReq, stWho.uiLrID, stWho.uiVrID, pstLocal);
+    stWho.usSessionId = CFG_GetOrgSessionId(pstReq, stWho.uiLrID, stWho.uiVrID, pstLocal);
     const StartupInWork stMark(stWho, CFG_STARTUP_OPER_SET_DEFAULT);
     if (stMark.uiRet) {
         CMF_Diag(pstLocal->ThisCid, stMark.uiRet,
@@ -255,6 +249,9 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
         return Fail(stMark.uiRet, "SetStartupLock");
     }
 
+    CFG_SET_STARTUP_REC stRec;
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
+        return uiRet;
     LogOperation(stWho, CFG_STARTUP_OPER_SET_DEFAULT, "Set Next Startup File");
     EndText(stRec.szFileName);
     const char *szName = stRec.szFileName;

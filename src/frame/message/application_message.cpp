@@ -65,6 +65,7 @@ uint32_t SendInnerConfig(uint32_t uiReceiver, uint32_t uiTransNo, const CFG_INNE
     pstHead->uiLrID = pstLocal->uiLrID;
     pstHead->uiVrID = uiVrID;
     pstHead->uiSenderId = pstLocal->ThisCid;
+    pstHead->usSessionId = stDesc.usSessionId;
     uint32_t auiDomain[2] = {pstLocal->uiLrID, uiVrID};
     uint32_t uiRet = CMF_AddBlock(pstMsg, CFG_BLOCK_INNER_DOMAIN, sizeof(auiDomain), auiDomain);
     if (uiRet == CFG_OK && pvSessionBlock)

@@ -76,7 +76,8 @@ struct CFG_INNER_ATOM_DESC {
     uint16_t usOpCode;
     uint32_t uiClassId;
     uint32_t uiFieldNum;
-    uint32_t uiLeftOut = 0; // fields that the record does not give: bit 0 for the first
+    uint32_t uiLeftOut = 0;   // fields that the record does not give: bit 0 for the first
+    uint16_t usSessionId = 0; // for whom, if not for the component itself
 };
 
 inline constexpr uint16_t CFG_APP_OP_VERIFY = 23; // the operation that checks a location's configuration

@@ -7,6 +7,7 @@
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/log/flow_log.h"
+#include "session/candidate.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -134,7 +135,7 @@ uint32_t CFG_JudgeStartupLockState(uint32_t uiLrID, uint32_t uiVrID, uint16_t us
     if (uint32_t uiRet = CFG_WhoLockStartupFile(uiLrID, uiVrID, pstLocal, &pstLock))
         return uiRet;
     const uint16_t usHolder = pstLock->usLockStartSsnID;
-    return usHolder == CFG_SESSION_NONE || usHolder == usSessionId ? CFG_OK : CFG_INFO_STARTUP_LOCKED;
+    return usHolder == CFG_SESSION_NONE || usHolder == ActingSession(usSessionId) ? CFG_OK : CFG_INFO_STARTUP_LOCKED;
 }
 
 uint32_t CFG_SetStartupLockStatus(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiOperation,
@@ -145,7 +146,7 @@ uint32_t CFG_SetStartupLockStatus(uint32_t uiLrID, uint32_t uiVrID, uint16_t usS
         CFG_DEBUG("Vs %u get startup lock fail", uiVrID);
         return uiRet;
     }
-    if (pstLock->uiLocked == 1 && pstLock->usLockStartSsnID != usSessionId) {
+    if (pstLock->uiLocked == 1 && pstLock->usLockStartSsnID != ActingSession(usSessionId)) {
         CFG_DEBUG("As the session %u is lock startup, so the other session %u should not to operate startup.",
                   pstLock->usLockStartSsnID, usSessionId);
         return CFG_INFO_STARTUP_LOCKED;
