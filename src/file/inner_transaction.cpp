@@ -225,8 +225,8 @@ void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRe
     if (!pstQvcm || pstQvcm->uiSubTransId != ulWhich >> 32)
         return;
     pstQvcm->uiSubTransId = CFG_QVCM_TRANS_NONE;
-    if (pstQvcm->stEntry.Type == CFG_QVCM_DELETE_STARTUP) // which a row cannot ask for, and which has no end below
-        CFG_AutoSaveForbidCancle(pstQvcm->uiLrID, pstQvcm->uiVrID, CFG_QVCM_DELETE_STARTUP, pstLocal);
+    // Whatever has become of it. The prohibition itself begins below.
+    CFG_AutoSaveForbidCancle(pstQvcm->uiLrID, pstQvcm->uiVrID, pstQvcm->stEntry.Type, pstLocal);
     // It was refused or cancelled before its first step: nobody else would end it.
     if (pstQvcm->usOptSubStatus == CFG_QVCM_STEP_STARTED && pstQvcm->uiAppTransId == CFG_QVCM_TRANS_NONE)
         CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet ? uiRet : CFG_ERR_OPERATION_CANCELED, ppstRsp, pstLocal);

@@ -215,9 +215,7 @@ void KeepFetchedFile(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *pstLocal)
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstQvcm->uiLrID, pstQvcm->uiVrID, pstLocal);
     if (!pstAutoSave)
         return void(Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB"));
-    Report(CFG_CalculateCfgFileCRCCode(pstQvcm->uiLrID, pstQvcm->uiVrID, CMF_GetFileNameFromPath(pstQvcm->szTmpPath),
-                                       &pstAutoSave->uiFileCrc, pstLocal),
-           "CalculateFileCRC");
+    pstAutoSave->uiFileCrc = pstQvcm->uiPlacedCrc;
 }
 
 void CFG_DeleteTmpZftpFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal)

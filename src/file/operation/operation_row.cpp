@@ -221,9 +221,12 @@ uint32_t CFG_QVCM_QvCfgOptTblDestroyExec(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *)
 {
     if (!pstQvcm)
         return Fail(CFG_ERR_PARA_NULLPTR, "OptTblDestroy");
-    if (IsRunning(*pstQvcm) || pstQvcm->uiSubTransId != CFG_QVCM_TRANS_NONE) // whose end needs the row
+    if (IsRunning(*pstQvcm))
         return Fail(CFG_ERR_OP_TYPE_INVALID, "OptTblRunning");
-    ClearRow(*pstQvcm);
+    if (pstQvcm->uiSubTransId == CFG_QVCM_TRANS_NONE)
+        ClearRow(*pstQvcm);
+    else // whose end still needs the row, and clears it
+        pstQvcm->stEntry.DestroyType = CFG_QVCM_DESTROYED_BY_COMPONENT;
     return CFG_OK;
 }
 

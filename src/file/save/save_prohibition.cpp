@@ -67,18 +67,19 @@ uint32_t CFG_AutoSaveForbidPrepare(uint32_t uiLrID, uint32_t uiVrID, uint32_t ui
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
     if (!pstAutoSave->bFinished || pstAutoSave->bWaitForbid)
         return Fail(CFG_ERR_SYSTEM_BUSY, "GetAutoSaveCB");
-    pstAutoSave->bWaitForbid = 1;
+    pstAutoSave->bWaitForbid = uiOperType;
     CFG_DEBUG("Prepare to forbid save, vs %u, op-type %u\r\n", uiVrID, uiOperType);
     return CFG_OK;
 }
 
 uint32_t CFG_AutoSaveForbidCancle(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiOperType, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!CFG_AutoSaveForbidNeedEnable(uiOperType, pstLocal))
-        return CFG_OK;
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
+    // The settings may have changed since, and another operation may have reserved it.
+    if (!uiOperType || pstAutoSave->bWaitForbid != uiOperType)
+        return CFG_OK;
     pstAutoSave->bWaitForbid = 0;
     CFG_DEBUG("Cancle to forbid save, vs %u, op-type %u\r\n", uiVrID, uiOperType);
     return CFG_OK;
@@ -92,7 +93,6 @@ uint32_t CFG_AutoSaveForbidTimerStartForNet2Startup(uint32_t uiLrID, uint32_t ui
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
-    pstAutoSave->bWaitForbid = 0;
     char szNext[CFG_FILE_NAME_LEN] = "";
     if (uint32_t uiNextRet = CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal))
         return Fail(uiNextRet, "GetNextStartup");
@@ -127,12 +127,12 @@ uint32_t CFG_AutoSaveForbidTimerStartForCli(uint32_t uiLrID, uint32_t uiVrID, CF
 uint32_t CFG_AutoSaveForbidTimerStartForDeleteStartup(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRet,
                                                       CFG_LOCAL_DATA *pstLocal)
 {
+    CFG_AutoSaveForbidCancle(uiLrID, uiVrID, CFG_QVCM_DELETE_STARTUP, pstLocal);
     if (!CFG_AutoSaveForbidNeedEnable(CFG_QVCM_DELETE_STARTUP, pstLocal))
         return CFG_OK;
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
-    CFG_AutoSaveForbidCancle(uiLrID, uiVrID, CFG_QVCM_DELETE_STARTUP, pstLocal);
     char szNext[CFG_FILE_NAME_LEN] = "";
     if (uiRet || CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) || *szNext)
         return CFG_OK;

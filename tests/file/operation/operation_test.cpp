@@ -427,7 +427,7 @@ TEST_F(Fetching, AutomaticSavesRestAfterwards)
     } aCases[] = {{"new.cfg", CFG_ERR_PARA_INVALID, 0}, {"other.cfg", CFG_OK, 0}, {"new.cfg", CFG_OK, 1}};
     for (const auto &stCase : aCases) {
         Fetch("new.cfg");
-        EXPECT_EQ(Settings().bWaitForbid, 1u);
+        EXPECT_NE(Settings().bWaitForbid, 0u);
         CFG_SetNextStartupFile(pstLocal->uiLrID, 0, stCase.szNext, pstLocal);
         Finish(stCase.uiRet);
         EXPECT_EQ(Settings().bWaitForbid, 0u);
@@ -441,8 +441,36 @@ TEST_F(Fetching, AutomaticSavesRestAfterwards)
     Settings().bFinished = 1;
 }
 
+// What was reserved for it is free again, or else no automatic save would run any more.
+TEST_F(Fetching, AnOperationReservesNothingBeyondItsEnd)
+{
+    pstLocal->stPolicy.usNetStartupMinutes = pstLocal->stPolicy.usDelStartupMinutes = 10;
+    pstLocal->stPolicy.usNetStartupCount = pstLocal->stPolicy.usDelStartupCount = 3;
+    Start(Row(CFG_QVCM_DELETE_STARTUP, CFG_TRANSFER_FTP, "a.cfg")); // which no row can ask for
+    End(CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(Settings().bWaitForbid, 0u);
+    EXPECT_EQ(SetStatus(CFG_QVCM_ROW_DESTROY), CFG_OK);
+
+    Fetch("other.cfg");
+    Answer(setting, CFG_OK);
+    EXPECT_EQ(State(), CFG_QVCM_STATE_SUCCESS);
+    EXPECT_EQ(SetStatus(CFG_QVCM_ROW_DESTROY), CFG_OK) << "the station has seen it first";
+    End(CFG_OK);
+    EXPECT_EQ(Settings().bWaitForbid, 0u);
+    EXPECT_EQ(Settings().bForbid, 1u);
+    EXPECT_EQ(+Block().stEntry.Index, 0u);
+    CFG_AutoSaveForbidTimerDestroyForVs(pstLocal->uiLrID, 0, pstLocal);
+
+    Fetch("other.cfg");
+    pstLocal->stPolicy.usNetStartupMinutes = 0; // somebody changes the settings meanwhile
+    Finish(CFG_OK);
+    EXPECT_EQ(Settings().bWaitForbid, 0u);
+}
+
 TEST_F(Fetching, CommandsRunAsTheRequester)
 {
+    const std::string others = "Send2CliRun_1_2_3Ls" + std::to_string(pstLocal->uiLrID) + "_Vs3.bat";
+    Put("var/log/" + others, "port port3");
     Start(Row(CFG_QVCM_NET2RUN, CFG_TRANSFER_TFTP, "commands.txt"));
     const Request transfer = Next(CFG_ACTION_TRANSFILE);
     Put("home/qvNet2Run.sys", "port port1");
@@ -458,6 +486,8 @@ TEST_F(Fetching, CommandsRunAsTheRequester)
     End(CFG_OK);
     EXPECT_EQ(State(), CFG_QVCM_STATE_SUCCESS);
     EXPECT_FALSE(Exists("home/" + file));
+    EXPECT_FALSE(Exists("var/log/" + file));
+    EXPECT_TRUE(Exists("var/log/" + others)) << "a virtual system may still be executing it";
 }
 
 // In the form that the remote name asks for.
