@@ -82,6 +82,15 @@ TEST_F(ServerBackups, EachServerGetsEachSavedConfigurationOnce)
     EXPECT_TRUE(After(30, LOG_TRANSFER_OVER, 2));
     EXPECT_THAT(Take(first.Folder()), HasSubstr("mtu 9200"));
     EXPECT_THAT(Take(second.Path("lab")), HasSubstr("mtu 9200"));
+
+    Configure("port port1 mtu 9300");
+    Save("mine.db"); // a database is sent as it is
+    EXPECT_TRUE(After(30, LOG_TRANSFER_OVER, 2));
+    const std::string database = ContentOf(Real("home/mine.db"));
+    for (const auto &file : fs::directory_iterator(first.Folder())) {
+        EXPECT_EQ(file.path().extension(), ".db");
+        EXPECT_EQ(ContentOf(file.path()), database);
+    }
     for (const auto &file : fs::directory_iterator(Real("home")))
         EXPECT_THAT(file.path().filename(), testing::Not(testing::StartsWith("20"))) << "what was sent is gone";
 }

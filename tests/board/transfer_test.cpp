@@ -867,6 +867,19 @@ TEST_F(TransfersOfASystem, ARefusedFileGivesWayToThatOfItsOwnSystem)
     EXPECT_THAT(ContentOf(Real("home/VS_red/mine.cfg")), HasSubstr("vlan 3 7"));
 }
 
+// They share a folder, and may call their files alike.
+TEST_F(TransfersOfASystem, NoStationFindsTheFileOfAnother)
+{
+    constexpr uint32_t IN_USE = 8;
+    Configure("vscontainer 3 mode 1 name red state 1");
+    ASSERT_EQ(Set(ByStation(CFG_QVCM_RUN2NET, "lab.cfg")), 0u);
+    ASSERT_TRUE(Run([this] { return StateNow() == CFG_QVCM_STATE_ZFTP_WAIT; }, MINUTE));
+    user.emplace(*this, false, board::Session::Description{.vs = 3});
+    for (const uint32_t type : {CFG_QVCM_RUN2NET, CFG_QVCM_NET2STARTUP})
+        EXPECT_EQ(Operate(ByStation(type, "lab.cfg")), IN_USE);
+    EXPECT_THAT(ContentOf(Real(std::string(CFG_ZFTP_DIR) + "lab.cfg")), HasSubstr("mtu 9100"));
+}
+
 // It says in time that it is still at it. So it does when the ECM, which has ordered it, begins anew.
 TEST_F(TransfersOfASystem, AFetchedCommandMayTakeItsTime)
 {

@@ -92,7 +92,7 @@ uint32_t CFG_QVCM_DelTempFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *
             uiRet = CFG_DeleteFile(szPath, pstLocal);
         CFG_DEBUG("Delete the %s TempFile:%s , Return is: %u \r\n", stFile.szOperation, szPath, uiRet);
     }
-    for (const char *szName : {"of.cfg", "of.zip", "of.dat", "of.db"}) { // saved, and not sent any more
+    for (const char *szName : {"of.cfg", "of.zip", "of.dat"}) { // saved, and not sent any more
         char szPath[CFG_PATH_LEN] = "";
         if (CFG_MakeRun2NetLocalNamePath(szName, szPath, uiVrID, pstLocal) == CFG_OK)
             CFG_DeleteFile(szPath, pstLocal);

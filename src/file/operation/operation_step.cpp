@@ -11,6 +11,7 @@
 #include "file/startup/startup_table.h"
 #include "file/startup/vs_startup_copy.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -78,13 +79,24 @@ uint32_t ChooseTarget(const Step &step, CFG_SAVE_REC &stRec)
     return CopyText(stRec.szFileName, CFG_DefStartupNameGet(step.stQvcm.uiVrID, step.pstLocal));
 }
 
+// Where a station puts its file or finds ours. All domains have that folder in common, and none may get what is meant for
+// another one.
+uint32_t StationPath(const Step &step, char *szPath)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(step.pstLocal->stVrList))
+        if (stVrCb.stQvcm.usOptSubStatus == CFG_QVCM_STEP_ZFTP_WAIT &&
+            strcmp(stVrCb.stQvcm.stEntry.FileName, step.Row().FileName) == 0)
+            return Fail(CFG_ERR_SYSTEM_LOCKED, "StationPath");
+    return MakeStationPath(step.Row().FileName, szPath);
+}
+
 // The station takes the saved file from its folder.
 uint32_t OfferToStation(const Step &step)
 {
     char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_CreatTmpZftpDir(step.pstLocal))
         return uiRet;
-    if (uint32_t uiRet = MakeStationPath(step.Row().FileName, szPath))
+    if (uint32_t uiRet = StationPath(step, szPath))
         return uiRet;
     if (uint32_t uiRet = CFG_MoveFile(step.stQvcm.szTmpPath, szPath, 1, step.pstLocal))
         return Fail(uiRet, "CFG_MoveFile");
@@ -259,7 +271,7 @@ uint32_t CFG_QVOPT_Net2StartExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
             return uiRet;
         if (uint32_t uiRet = CFG_CreateZftpDirForTmpFile(step.pstLocal))
             return uiRet;
-        if (uint32_t uiRet = MakeStationPath(step.Row().FileName, szPath))
+        if (uint32_t uiRet = StationPath(step, szPath))
             return uiRet;
         return CFG_QVOPT_WaitZftpTrans(&step.stQvcm, szPath, step.pstContext, step.pstLocal);
     }

@@ -16,6 +16,12 @@ namespace
 
 constexpr char BATCH_NAME[] = "Send2CliRun", BATCH_DIR[] = "var/log";
 
+// How the names of a domain's own files for the command line end.
+std::string BatchEnd(uint32_t uiLrID, uint32_t uiVrID)
+{
+    return "Ls" + std::to_string(uiLrID) + "_Vs" + std::to_string(uiVrID) + ".bat";
+}
+
 // What the domain was started from, by its bare name when it is a path.
 const char *SourceName(const CFG_VR_CTRL_CB &stVrCb)
 {
@@ -112,8 +118,8 @@ uint32_t CFG_MakeSendCliExecFileName(uint32_t uiLrID, uint32_t uiVrID, char *szN
     constexpr uint32_t CREATE_EMPTY = 48;
     if (!szName || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "BatchFile");
-    if (snprintf_s(szName, CFG_FILE_NAME_LEN, CFG_FILE_NAME_LEN - 1, "%s_%u_%u_%u%s%u_%s%u%s", BATCH_NAME, CFG_Rand(),
-                   CFG_Rand(), CFG_Rand(), "Ls", uiLrID, "Vs", uiVrID, ".bat") < 0)
+    if (snprintf_s(szName, CFG_FILE_NAME_LEN, CFG_FILE_NAME_LEN - 1, "%s_%u_%u_%u%s", BATCH_NAME, CFG_Rand(),
+                   CFG_Rand(), CFG_Rand(), BatchEnd(uiLrID, uiVrID).c_str()) < 0)
         return Fail(1, "pucBatchFile_snprintf");
     char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetAbsolutPathName((std::string(BATCH_DIR) + "/" + szName).c_str(), szPath, pstLocal))
@@ -134,19 +140,16 @@ void CFG_ClearSendCliExecTmpFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DAT
         Fail(uiRet, "GetCommonRoot");
         return;
     }
-    const std::string own = "*Ls" + std::to_string(uiLrID) + "_Vs" + std::to_string(uiVrID) + ".bat";
-    const std::vector<FolderEntry> files = FilesLike(std::string(szRoot) + "/" + BATCH_DIR + "/" + BATCH_NAME + own);
-    if (files.empty()) {
-        CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, BATCH_NAME,
-                  PLT_ERR_NO_FILE);
-        return;
-    }
-    const char *szName = files.front().name.c_str();
-    uint32_t uiRet = CMF_VFS_DeleteFile(files.front().path.c_str());
-    CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, szName, uiRet);
-    if (CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szCopy, pstLocal) == CFG_OK) {
-        uiRet = CMF_VFS_DeleteFile(szCopy);
-        CFG_DEBUG("Delete lr:%u vr:%u send2cli  Cfcard:/ batchFile:%s , Return is: %u \r\n", uiLrID, uiVrID, szName,
+    const std::string pattern =
+        std::string(szRoot) + "/" + BATCH_DIR + "/" + BATCH_NAME + "*" + BatchEnd(uiLrID, uiVrID);
+    for (const auto &[path, name] : FilesLike(pattern)) {
+        uint32_t uiRet = CMF_VFS_DeleteFile(path.c_str());
+        CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, name.c_str(),
                   uiRet);
+        if (CFG_MakeStartupFullPath(uiLrID, uiVrID, name.c_str(), szCopy, pstLocal))
+            continue;
+        uiRet = CMF_VFS_DeleteFile(szCopy);
+        CFG_DEBUG("Delete lr:%u vr:%u send2cli  Cfcard:/ batchFile:%s , Return is: %u \r\n", uiLrID, uiVrID,
+                  name.c_str(), uiRet);
     }
 }
