@@ -442,8 +442,7 @@ Task<uint32_t> Console::Obey(std::string line)
         if (name != "undo" && !ClassNamed(name))
             co_return Unknown(name);
         Print("%s\n", session.Error().c_str());
-        if (const MIM_CLASS_INFO *info = ClassNamed(name);
-            info && person.isAtTerminal && session.Error().starts_with("no ")) // such field, or value for one
+        if (const MIM_CLASS_INFO *info = ClassNamed(name); info && person.isAtTerminal && session.IsErrorOfForm())
             Print("usage: %s\n", UsageOf(*info).c_str());
         co_return reply.result;
     }

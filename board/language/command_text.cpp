@@ -116,8 +116,8 @@ bool ReadReference(std::string_view word, bool quoted, uint32_t cid, const Confi
 class Reader
 {
 public:
-    Reader(std::string_view line, const Configuration &where, std::string &error, Misfits misfits)
-        : words(line), where(where), error(error), misfits(misfits)
+    Reader(std::string_view line, const Configuration &where, std::string &error, Misfits misfits, bool &isOfForm)
+        : words(line), where(where), error(error), misfits(misfits), isOfForm(isOfForm)
     {
     }
 
@@ -158,6 +158,7 @@ private:
             std::find_if(fields.begin(), fields.end(), [&](const MIM_FIELD_INFO &one) { return name == one.acName; });
         if (field == fields.end() || (field->ucFlags & PLT_FIELD_KEY)) {
             error = "no such field: " + name;
+            isOfForm = true;
             if (std::string value; !command.undo)
                 words.Next(value);
             return false;
@@ -171,8 +172,10 @@ private:
     bool ReadValue(Command &command, const MIM_FIELD_INFO &field)
     {
         std::string word;
-        if (!words.Next(word))
-            return error = words.IsBroken() ? OPEN_QUOTATION : std::string("no value for ") + field.acName, false;
+        if (!words.Next(word)) {
+            isOfForm = !words.IsBroken();
+            return error = isOfForm ? std::string("no value for ") + field.acName : OPEN_QUOTATION, false;
+        }
         uint32_t index = 0;
         std::vector<uint8_t> value;
         bool good = field.uiRefCid ? ReadReference(word, words.WasQuoted(), field.uiRefCid, where, index) &&
@@ -199,6 +202,7 @@ private:
     const Configuration &where;
     std::string &error;
     const Misfits misfits;
+    bool &isOfForm;
     std::string object; // its class and the keys that have been read
 };
 
@@ -608,9 +612,12 @@ uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, cons
 }
 
 std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error,
-                                   Misfits misfits)
+                                   Misfits misfits, bool *isOfForm)
 {
     error.clear();
+    bool unasked;
+    bool &isMisformed = isOfForm ? *isOfForm : unasked;
+    isMisformed = false;
     constexpr std::string_view SPACE = " \t\r\n", BYTE_ORDER_MARK = "\xEF\xBB\xBF"; // some editors begin a file with it
     if (line.starts_with(BYTE_ORDER_MARK))
         line.remove_prefix(BYTE_ORDER_MARK.size());
@@ -619,7 +626,7 @@ std::optional<Command> ReadCommand(std::string_view line, const Configuration &c
     if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return" ||
         line.starts_with("switch vsys "))
         return std::nullopt;
-    return Reader(line, configuration, error, misfits).Read();
+    return Reader(line, configuration, error, misfits, isMisformed).Read();
 }
 
 bool IsOfOtherVersion(std::string_view text)

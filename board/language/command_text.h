@@ -69,9 +69,10 @@ struct Command {
 // The command of a line. References are looked up in the configuration. On a mistake there is
 // none, and the error says what is wrong; for a comment there is none without an error.
 // For somebody to read, fields that have no place can be left out: then there is a command beside the error.
+// *isOfForm: a field is unknown, or has no value, so that the usage of the class helps.
 enum class Misfits { Refused, LeftOut };
 std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error,
-                                   Misfits misfits = Misfits::Refused);
+                                   Misfits misfits = Misfits::Refused, bool *isOfForm = nullptr);
 
 // Whether a text comes from a board with another version of the product. Where such a line takes back a default record
 // or a value that is not there, nothing is left to do.

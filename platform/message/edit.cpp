@@ -199,6 +199,8 @@ private:
             uint16_t found = 0, length = sizeof index;
             uint32_t result = CMF_QueryIndexByName(cdb, rdb, session.uiActVr, field.value.data(), field.head.length,
                                                    &index, &found, &length, local);
+            if (!result && to.uiRefCid && to.uiRefCid != Load<uint32_t>(field.value.data()))
+                return PLT_ERR_DOES_NOT_FIT; // that class has another object with this index
             return result ? result : row.SetNumber(to.usFid, index) ? PLT_OK : PLT_ERR_DOES_NOT_FIT;
         }
         if (to.ucType == PLT_TYPE_TEXT) {

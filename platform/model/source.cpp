@@ -258,8 +258,10 @@ const char *ReadClass(Source &source, const Words &words, const std::string &whe
         if (other.cid == cls.cid || other.name == cls.name)
             return "a class with this identifier or name exists already";
         bool ordinary = KindOf(cls.cid) == PLT_KIND_ORDINARY && KindOf(other.cid) == PLT_KIND_ORDINARY;
-        if (ordinary && TableOf(other.cid) == TableOf(cls.cid))
-            return "an ordinary class with the same table exists already";
+        if (ordinary && TableOf(other.cid) == TableOf(cls.cid)) {
+            Complain(other.where, ("the identifier of " + other.name + " ends with the same 13 bits").c_str());
+            return "ordinary classes need identifiers that differ in the last 13 bits";
+        }
     }
     if (KindOf(cls.cid) != PLT_KIND_ORDINARY)
         cls.flags &= ~PLT_CLASS_SAVED;

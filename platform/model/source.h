@@ -17,6 +17,8 @@
 // view=<class> (may be repeated): applications see that class through this one. A view without
 // fields of its own has those of its first class, which must stand before it.
 //
+// No two ordinary classes (class.h) have identifiers with the same last 13 bits, also not one of component.model.
+//
 // A default record gets its place among the class's rows as its index, from 1. A class that
 // is a view of applications has its rows in the applications' base information instead. A row
 // with the key of one in an earlier file changes the fields that it names: so a product sets the policies, and

@@ -192,7 +192,9 @@ private:
                 return std::ranges::any_of(defaults,
                                            [&](auto &one) { return std::ranges::equal(one.Bytes(), row.Bytes()); });
             };
-            return std::ranges::all_of(rows, isDefault) ? PLT_OK : Refuse(info, "the class is gone");
+            return std::ranges::all_of(rows, isDefault)
+                       ? PLT_OK
+                       : Refuse(info, to ? "no file keeps the class any more" : "the class is gone");
         }
         Class &made = m_classes[info.uiCid];
         for (const NewRow &row : rows)

@@ -121,7 +121,7 @@ Asker::Question Session::EndTransaction()
 Task<Reply> Session::Edit(std::string line)
 {
     const Configuration mine = ViewOf(id);
-    std::optional<Command> command = ReadCommand(line, mine, error);
+    std::optional<Command> command = ReadCommand(line, mine, error, Misfits::Refused, &isErrorOfForm);
     if (command)
         error = ObjectionTo(command->row.View(), mine);
     if (!command || !error.empty())

@@ -47,6 +47,7 @@ public:
     // the result is CFG_ERR_PARA_INVALID then, and Error() says why.
     Task<Reply> Edit(std::string line);
     const std::string &Error() const { return error; }
+    bool IsErrorOfForm() const { return isErrorOfForm; } // the usage of the class helps
     // The lines that the answer to a commit names as failed.
     std::vector<std::string> FailedLines(const Reply &commit) const;
     // Whether it is in force here, and has failed on the standby alone.
@@ -131,6 +132,7 @@ private:
     uint16_t id = CFG_SESSION_NONE;
     uint32_t ls = 0, vs = 0;
     std::string error;
+    bool isErrorOfForm = false;
     std::optional<uint32_t> base;          // what the last commit was built on, if there was a standby
     std::map<uint16_t, std::string> lines; // of uncommitted edits, by the low half of their transaction numbers
 };

@@ -15,7 +15,7 @@
 namespace
 {
 
-constexpr uint32_t Port = 0x07F01F01, PortAddr = 0x07F01F03, Complex = 0x07F05F05;
+constexpr uint32_t Port = 0x07F01F01, PortAddr = 0x07F01F03, Site = 0x07F01F04, Complex = 0x07F05F05;
 constexpr uint16_t Session = 7;
 
 constexpr char ModelText[] = R"(version 1 "SAMPLE V1R1"
@@ -26,6 +26,8 @@ class 0x07F01F01 port script=2
 class 0x07F01F03 portaddr
   1 port   u32 key ref=port
   2 ip     u32
+class 0x07F01F04 site
+  1 name   str:31 key name
 )";
 
 // A command as it comes in a message.
@@ -176,6 +178,8 @@ TEST_F(EditTest, ReferencesMayComeByName)
     EXPECT_EQ(model::Row(port, Rows(Port)[1].data()).Index(), Value(PortAddr, 0, 1));
     strcpy(name.name, "no");
     EXPECT_NE(0u, Edit(Command(0, PortAddr).Field(1, 0xFFFF, &name, sizeof name)));
+    ASSERT_EQ(0u, Edit(Command(0, name.cid = Site).Text(1, "no")));
+    EXPECT_EQ(0x0080023Du, Edit(Command(0, PortAddr).Field(1, 0xFFFF, &name, sizeof name))) << "not a port";
 }
 
 TEST_F(EditTest, BatchFormsConcernAllThatMatch)
