@@ -89,18 +89,23 @@ public:
     // The same fault, or another one, in as few steps as show one.
     Fault Shortest(Fault fault)
     {
-        for (;;) {
+        for (size_t part = fault.sequence.size();;) { // of the steps is left out; first much of a long one
+            part = std::max<size_t>(std::min(part, (fault.sequence.size() - 1) / 2), 1);
             std::vector<Sequence> shorter;
-            for (size_t left = 1; left < fault.sequence.size() && fault.sequence.size() > 2; ++left) {
+            for (size_t left = 1; left < fault.sequence.size() && fault.sequence.size() > 2; left += part) {
                 Sequence one = fault.sequence;
-                one.erase(one.begin() + static_cast<ptrdiff_t>(left));
+                const auto from = one.begin() + static_cast<ptrdiff_t>(left);
+                one.erase(from, from + std::min(static_cast<ptrdiff_t>(part), one.end() - from));
                 if (MakesSense(one))
                     shorter.push_back(one);
             }
             std::vector<Fault> faults = Play(shorter);
-            if (faults.empty())
+            if (!faults.empty())
+                fault = std::move(faults.front());
+            else if (part == 1)
                 return fault;
-            fault = std::move(faults.front());
+            else
+                part /= 2;
         }
     }
 
@@ -108,23 +113,29 @@ public:
     std::vector<Sequence> Some(size_t steps, size_t most, unsigned seed) const
     {
         constexpr uint64_t WORTH_A_LIST = 1000000;
+        const uint64_t kinds = world.steps.size();
         uint64_t all = world.beginnings.size();
         for (size_t step = 0; step < steps; ++step)
-            all *= world.steps.size();
+            all = std::min(all, UINT64_MAX / kinds) * kinds;
+        const bool isList = all <= WORTH_A_LIST;
         std::mt19937_64 random(seed);
-        std::vector<uint64_t> numbers(std::min(all, WORTH_A_LIST));
+        std::vector<uint64_t> numbers(isList ? all : WORTH_A_LIST / steps);
         std::iota(numbers.begin(), numbers.end(), 0);
-        if (all <= WORTH_A_LIST)
+        if (isList)
             std::shuffle(numbers.begin(), numbers.end(), random);
         else
             std::generate(numbers.begin(), numbers.end(), [&] { return random() % all; });
         std::vector<Sequence> some;
-        for (uint64_t number : numbers) {
+        for (auto next = numbers.begin(); next != numbers.end() && some.size() < most; ++next) {
+            uint64_t number = *next;
             Sequence sequence{world.beginnings[number % world.beginnings.size()]};
             number /= world.beginnings.size();
-            for (size_t step = 0; step < steps; ++step, number /= world.steps.size())
-                sequence.push_back(world.steps[number % world.steps.size()]);
-            if (some.size() < most && MakesSense(sequence))
+            for (size_t step = 0; step < steps; ++step, number /= kinds) {
+                if (!number && !isList) // a long one has more steps than a number holds
+                    number = random();
+                sequence.push_back(world.steps[number % kinds]);
+            }
+            if (MakesSense(sequence))
                 some.push_back(std::move(sequence));
         }
         return some;
@@ -222,7 +233,7 @@ void TryAll(const World &world, const std::vector<KnownFault> &known)
         for (const Sequence &pair : explorer.Some(2, SIZE_MAX, SEED))
             if (pairs.size() < world.pairs / SHARE && pairs.insert({pair.begin() + 1, pair.end()}).second)
                 sequences.push_back(pair);
-        for (const size_t steps : {3, 5})
+        for (const size_t steps : world.lengths)
             std::ranges::move(explorer.Some(steps, world.longer / SHARE, SEED), std::back_inserter(sequences));
         std::ranges::transform(world.again, std::back_inserter(sequences), Words);
     } else {

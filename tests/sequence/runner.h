@@ -22,6 +22,7 @@ struct World {
     // What has broken a rule once, and is too long to be met by chance. A usual run tries these, too.
     std::vector<std::string> again{};
     bool triesSingles = true;
+    std::vector<size_t> lengths{3, 5}; // steps of the longer ones
 };
 
 // A sequence that is known to break a rule, and why. Longer ones with the same steps in the same
