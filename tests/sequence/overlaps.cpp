@@ -6,6 +6,11 @@
 //   SEQUENCES="cfg commit save"         all moments of these two
 //   SEQUENCES="cfg commit save 2@16"    the first one comes 16 messages behind the second one
 //   SEQUENCES="cfg commit save 1#7"     the partner who gets the 7th request of the first one is slow with it
+//
+// Where there are no virtual systems a thread ends each save, and the other one comes beside that. The power fails then,
+// too, and a start gives what an order gives that has all answered requests.
+//
+//   SEQUENCES="plain commit save 2!3"   the save's thread waits before its 3rd step until the other one is served
 #include <iostream>
 #include <random>
 #include <sstream>
@@ -15,6 +20,7 @@
 #include "board/language/configuration_file.h"
 #include "file/save/own_save.h"
 #include "file/startup/point_base.h"
+#include "held_save.h"
 #include "platform/messaging/loop.h"
 #include "platform/system/task.h"
 #include "query/action.h"
@@ -29,6 +35,7 @@ namespace
 
 constexpr uint32_t LONGEST_MS = 3 * MINUTE_MS;
 constexpr uint32_t DUE_MINUTES = 45; // within which the board saves by itself
+constexpr char PLAIN[] = "plain";    // the product without virtual systems, on which a thread ends each save
 
 using Result = board::Task<uint32_t>;
 
@@ -62,6 +69,8 @@ const struct Request {
     Result (*ask)(board::Session &) = nullptr;          // or a program asks
     bool goesOn = false;                                // the answer says only that it has begun
     bool IsDue() const { return line.empty() && !ask; } // nobody asks: the board does it by itself
+    bool IsSave() const { return line.starts_with("save "); }
+    bool NeedsSystems() const { return !where.empty() || goesOn || edit.find("vscontainer") != edit.npos; }
 } REQUESTS[] = {
     {"commit", "", "port new#", "commit"},
     {"commit:same", "", "port same mtu 200#", "commit"},
@@ -118,13 +127,14 @@ bool StepOne()
     return true;
 }
 
-// How the two come. "": nobody; "1", "2": alone; "12", "21": one after the other; "1@3", "1#7": the first one first, and
-// the other one while it is at work.
+// How the two come. "": nobody; "1", "2": alone; "12", "21": one after the other; "1@3", "1#7", "1!2": the first one
+// first, and the other one while it is at work.
 struct Order {
     std::string text;
 
     bool IsOverlap() const { return text.size() > 2; }
     bool IsNatural() const { return text[1] == '@'; } // no partner is slow
+    bool IsBesideThread() const { return text[1] == '!'; }
     int First() const { return text[0] - '1'; }
     unsigned Number() const { return static_cast<unsigned>(std::stoul(text.substr(2))); }
 };
@@ -135,6 +145,9 @@ struct Outcome {
     bool isRefused[2]{};
     bool wasOver = false;                // the first one was answered before the other one came
     unsigned requests = 0, messages = 0; // of who went first
+    unsigned steps = 0;                  // of his save's thread
+    std::string startInMidst;            // behind a power cut before that thread was done
+    bool wasSecondServed = false;        // by then
 };
 
 // One life of the board, in which both ask.
@@ -153,14 +166,19 @@ public:
 
     void Prepare(const std::string &kind, const std::string &place)
     {
+        const bool isPlain = kind.starts_with(PLAIN);
+        if (isPlain)
+            models.clear();
         SetUp();
         PLT_SetLoad(10, 10, 4, 1000, 100000); // else the board is too busy to save by itself
-        EXPECT_EQ(Create(RED, "red"), 0u);
-        EXPECT_EQ(Configure(0, {"vscontainer 5 name shared state 1"}), 0u);
-        EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
-        EXPECT_EQ(SaveForNextStart(RED, "redold.cfg"), 0u);
-        EXPECT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
-        EXPECT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+        if (!isPlain) {
+            EXPECT_EQ(Create(RED, "red"), 0u);
+            EXPECT_EQ(Configure(0, {"vscontainer 5 name shared state 1"}), 0u);
+            EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+            EXPECT_EQ(SaveForNextStart(RED, "redold.cfg"), 0u);
+            EXPECT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
+            EXPECT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+        }
         EXPECT_EQ(Configure(0, {"port base"}), 0u);
         for (const char *old : {"old.cfg", "old.zip", "old.dat", "old.db"}) {
             EXPECT_EQ(SaveForNextStart(0, old), 0u);
@@ -178,12 +196,18 @@ public:
         }
         EXPECT_EQ(SaveForNextStart(0, kind == "dat" ? CFG_USUAL_STARTUP : "qebcfg.zip"), 0u);
         EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
-        EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
+        if (!isPlain) {
+            EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
+        }
         if (kind.ends_with("older")) {
             EXPECT_EQ(SaveForNextStart(0, "qebcfg.zip"), 0u);
+        } else if (IsChosen(kind)) {
+            EXPECT_EQ(SaveForNextStart(0, "newer.cfg"), 0u);
         }
         Pass(2000);
         ShutDown();
+        if (kind.ends_with("text"))
+            LoseDatabases();
         fs::rename(folder, place);
     }
 
@@ -195,7 +219,9 @@ public:
         Open(carl, "carl", "");
         if (beginning.ends_with("older")) // a start would take it, so it is chosen now
             Type(carl, {"startup first.cfg"});
-        if (beginning == "trial")
+        if (IsChosen(beginning)) // the file into which the others save
+            Type(carl, {"startup qebcfg.zip"});
+        if (beginning.ends_with("trial"))
             Type(carl, {"port risky", "commit trial 120"});
         for (Person &person : people)
             Come(person);
@@ -204,14 +230,14 @@ public:
             Type(carl, {"port due", "commit"}), Pass(MINUTE_MS), Type(carl, {"port overdue", "commit"});
 
         if (order.IsOverlap())
-            Overlap(order);
+            order.IsBesideThread() ? OverlapThread(order) : Overlap(order);
         else
             for (const char who : order.text)
                 DoAlone(people[who - '1'], who == order.text[0]);
         if (isDue)
             Pass(DUE_MINUTES * MINUTE_MS);
         Look();
-        const std::string cut = folder + ".cut", settled = folder + ".settled";
+        const std::string cut = folder + ".cut", settled = folder + ".settled", midst = folder + MIDST;
         CopyDisk(folder, cut);
         for (Seat *seat : {&people[0].seat, &people[1].seat, &carl})
             HangUp(*seat);
@@ -225,11 +251,15 @@ public:
         End();
         outcome.seen["the start behind a power cut"] = StartFrom(cut);
         outcome.seen["a start minutes later"] = StartFrom(settled);
+        if (fs::exists(midst))
+            outcome.startInMidst = StartFrom(midst);
         return std::move(outcome);
     }
 
 private:
     void TestBody() override {}
+    static constexpr char MIDST[] = ".midst";
+    static bool IsChosen(const std::string &kind) { return kind.find("chosen") != kind.npos; }
 
     struct Seat { // at a console
         board::Console *console = nullptr;
@@ -373,10 +403,13 @@ private:
             outcome.requests += isFirst && hasBegun && IsRequest(receiver, message);
             return false;
         });
+        const HeldSave countSteps(0);
         Go(person);
         for (; isFirst && !person.IsDone() && StepOne(); ++outcome.messages)
             ;
         Finish(person);
+        if (isFirst)
+            outcome.steps = HeldSave::Steps();
         Pass(person.request->IsDue() ? DUE_MINUTES * MINUTE_MS : 5000); // what it sets off belongs to it
     }
 
@@ -404,6 +437,21 @@ private:
         if (!order.IsNatural())
             Pass(0);
         slowPartner.Release();
+        Finish(early), Finish(late);
+        Pass(0);
+    }
+
+    void OverlapThread(const Order &order)
+    {
+        Person &early = people[order.First()], &late = people[1 - order.First()];
+        const HeldSave save(order.Number());
+        Go(early);
+        Pass(0);
+        outcome.wasOver = early.IsDone();
+        Go(late);
+        outcome.wasSecondServed = Run([&] { return late.IsDone(); }, 1000) && !late.IsRefused();
+        CopyDisk(folder, folder + MIDST);
+        HeldSave::Release();
         Finish(early), Finish(late);
         Pass(0);
     }
@@ -522,6 +570,12 @@ public:
     {
         const Outcome now = Play({moment});
         const std::string early = moment.substr(0, 1), late = early == "1" ? "2" : "1";
+        if (Order{moment}.IsBesideThread()) {
+            std::vector<std::string> possible{early + late, late + early, late};
+            if (!now.wasSecondServed)
+                possible.insert(possible.end(), {"", early});
+            CheckMidst(moment, now.startInMidst, possible);
+        }
         std::vector<std::string> orders{early + late};
         if (!now.wasOver)
             orders.push_back(late + early);
@@ -541,11 +595,18 @@ public:
     std::vector<std::string> Moments()
     {
         constexpr unsigned MOST_REQUESTS = 12, MOST_OF_DUE = 20;
+        const bool isPlain = pair[0].starts_with(PLAIN);
         std::vector<std::string> moments;
         for (const std::string early : {"1", "2"}) {
             if (Find(pair[early == "1" ? 2 : 1])->IsDue())
                 continue; // it can't be asked for
             const Outcome &order = Of(early == "1" ? "12" : "21");
+            if (isPlain) {
+                for (const unsigned step : {1u, order.steps / 2, order.steps})
+                    if (step)
+                        moments.push_back(early + "!" + std::to_string(step));
+                continue;
+            }
             const unsigned messages = Find(pair[early == "1" ? 1 : 2])->IsDue() ? MOST_OF_DUE : order.messages;
             for (unsigned n = 1; n <= std::min(order.requests, MOST_REQUESTS); ++n)
                 moments.push_back(early + "#" + std::to_string(n));
@@ -553,7 +614,7 @@ public:
                 moments.push_back(early + "@" + std::to_string(n));
         }
 #ifdef __SANITIZE_ADDRESS__ // a life takes long there
-        constexpr size_t EACH = 6;
+        const size_t EACH = isPlain ? 3 : 6;
         for (size_t n = 0; n < moments.size(); ++n)
             moments.erase(moments.begin() + n, moments.begin() + std::min(n + EACH - 1, moments.size()));
 #endif
@@ -561,6 +622,19 @@ public:
     }
 
 private:
+    // What was answered by then is there, and perhaps the save.
+    void CheckMidst(const std::string &moment, const std::string &start, const std::vector<std::string> &orders)
+    {
+        std::string difference;
+        for (const std::string &order : orders) {
+            difference = LinesThatDiffer(Of(order).seen.at("the start behind a power cut"), start);
+            if (difference.empty())
+                return;
+        }
+        ADD_FAILURE() << pair[0] << " " << pair[1] << " " << pair[2] << " " << moment
+                      << ": a power cut in its midst gives" << difference;
+    }
+
     Outcome Play(const Order &order)
     {
         constexpr unsigned LONGEST_S = 180; // the time that other sequences have for all
@@ -598,29 +672,22 @@ private:
 };
 
 // Each pair once, in the order of the table. The board saves by itself only where it has been told to. A reset that has
-// begun waits for the end of a trial, and a deletion of its virtual system gives it up.
+// begun waits for the end of a trial, and a deletion of its virtual system gives it up. On the plain product one saves.
 bool MakesSense(const Sequence &sequence)
 {
     if (sequence.size() != 3)
         return sequence.size() == 2;
     const Request *one = Find(sequence[1]), *two = Find(sequence[2]);
+    if (sequence[0].starts_with(PLAIN))
+        return one <= two && (one->IsSave() || two->IsSave()) && !one->NeedsSystems() && !two->NeedsSystems();
     return one <= two && !one->IsDue() && two->IsDue() == sequence[0].starts_with("saving") &&
            !(one->name.ends_with("trial") && two->goesOn) && !(one->name == "drop" && two->name == "reset");
 }
 
-} // namespace
-
-World OverlapsWorld()
+World OverlapsBehind(const std::vector<std::string> &beginnings)
 {
-    // "older": another startup file is chosen, and all is saved. "saving": the board saves each half hour.
-    World world{
-        .beginnings = {"cfg", "older", "dat", "trial", "saving", "savingolder"}, .steps = {}, .makesSense = MakesSense};
+    World world{.beginnings = beginnings, .steps = {}, .makesSense = MakesSense};
     world.triesSingles = false;
-    world.pairs = 30;
-    world.again = {
-        "cfg commit save",           "cfg commit edit",           "cfg forget forget",
-        "older commit save:new.dat", "older red.commit save:all", "older choose:main label",
-    };
     for (const Request &request : REQUESTS)
         world.steps.push_back(request.name);
     world.prepare = [](const std::string &kind, const std::string &folder) { Life().Prepare(kind, folder); };
@@ -636,5 +703,28 @@ World OverlapsWorld()
         for (const std::string &moment : moments.empty() ? pair.Moments() : moments)
             pair.Check(moment);
     };
+    return world;
+}
+
+} // namespace
+
+World OverlapsWorld()
+{
+    // "older": another startup file is chosen, and all is saved. "saving": the board saves each half hour.
+    World world = OverlapsBehind({"cfg", "older", "dat", "trial", "saving", "savingolder"});
+    world.pairs = 30;
+    world.again = {
+        "cfg commit save",           "cfg commit edit",           "cfg forget forget",
+        "older commit save:new.dat", "older red.commit save:all", "older choose:main label",
+    };
+    return world;
+}
+
+World SavesWorld()
+{
+    // "chosen": another configuration is to come at the next start. "text": the last one had nothing but the startup file.
+    World world = OverlapsBehind({"plain", "plain+text", "plain+chosen", "plain+chosen+trial"});
+    world.pairs = 3;
+    world.again = {"plain+chosen commit save", "plain+text commit save", "plain+chosen+trial save abort"};
     return world;
 }

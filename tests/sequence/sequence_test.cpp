@@ -55,4 +55,9 @@ TEST(Sequences, Overlaps)
     TryAll(OverlapsWorld(), {});
 }
 
+TEST(Sequences, Saves)
+{
+    TryAll(SavesWorld(), {});
+}
+
 } // namespace

@@ -9,3 +9,4 @@ World UsersWorld();
 World FilesWorld();
 World ConsolesWorld();
 World OverlapsWorld();
+World SavesWorld();
