@@ -14,6 +14,7 @@
 #include "platform/messaging/loop.h"
 #include "query/test_run_abort.h"
 #include "shared_board.h"
+#include "system.h"
 #include "worlds.h"
 
 namespace
@@ -58,23 +59,6 @@ const std::map<std::string, std::string> PEOPLE{
     {"anna", ""}, {"bert", ""}, {"rosa", "red"}, {"rudi", "red"}, {"finn", "shared"}};
 const char *const EVENTS[] = {"cut", "restart", "seconds", "minute"};
 
-using Lines = std::set<std::string>;
-
-// The line of an object, or nothing.
-std::string LineOf(const Lines &lines, const std::string &object)
-{
-    const auto line = lines.lower_bound(object);
-    return line != lines.end() && (*line + " ").starts_with(object + " ") ? *line : "";
-}
-
-std::string ObjectIn(const std::string &line)
-{
-    size_t end = line.find(' ');
-    for (int keys = line.starts_with("vlan ") ? 2 : 1; keys && end != line.npos; --keys)
-        end = line.find(' ', end + 1);
-    return line.substr(0, end);
-}
-
 bool IsOfRed(const std::string &object)
 {
     return object.starts_with("vlan 3 ");
@@ -104,7 +88,7 @@ struct Seat {
     {
         return IsOfRed(object) == (system == "red") && (TakesBack() || (Commits() && edits.contains(object)));
     }
-    void Look(const Lines &now)
+    void Look(const Text &now)
     {
         for (const auto &[object, line] : edits)
             if (LineOf(now, object) == line)
@@ -170,7 +154,7 @@ private:
         consoles.reset();
         seats.clear();
         isCut ? SwitchOff() : ShutDown();
-        const Lines least = std::move(kept), most = std::move(seen);
+        const Text least = std::move(kept), most = std::move(seen);
         Begin();
         for (const std::string &line : least)
             EXPECT_TRUE(!isSure || running.contains(line)) << line << " was committed, and the start has lost it";
@@ -178,16 +162,16 @@ private:
             EXPECT_TRUE(!isSure || most.contains(line)) << line << " comes from nowhere";
     }
 
-    static Lines Running()
+    static Text Running()
     {
-        Lines lines;
+        Text lines;
         std::istringstream in(BoardScenario::Running());
         for (std::string line; std::getline(in, line);)
             if (!line.starts_with("vssystem ")) // it follows the container
                 lines.insert(line);
         return lines;
     }
-    static bool Has(const Lines &lines, uint32_t vs)
+    static bool Has(const Text &lines, uint32_t vs)
     {
         return !LineOf(lines, "vscontainer " + std::to_string(vs)).empty();
     }
@@ -214,9 +198,9 @@ private:
     {
         if (!Local())
             return;
-        const Lines before = std::exchange(running, Running());
+        const Text before = std::exchange(running, Running());
         if (running != before) {
-            Lines changed;
+            Text changed;
             std::ranges::set_symmetric_difference(before, running, std::inserter(changed, changed.end()));
             for (const std::string &line : changed)
                 CheckChange(ObjectIn(line), before);
@@ -228,7 +212,7 @@ private:
                 seat.Look(running);
     }
 
-    void CheckChange(const std::string &object, const Lines &before) const
+    void CheckChange(const std::string &object, const Text &before) const
     {
         for (const uint32_t vs : {RED, SHARED}) // it goes and comes as a whole
             if (object.starts_with("vlan " + std::to_string(vs) + " ") && !(Has(before, vs) && Has(running, vs)))
@@ -408,7 +392,7 @@ private:
     std::unique_ptr<board::Consoles> consoles;
     std::list<Seat> seats;
     // The lines that run; what answered commits have left of them, and all that have run since nobody was at work.
-    Lines running, kept, seen;
+    Text running, kept, seen;
     int serial = 0;
 };
 

@@ -60,4 +60,9 @@ TEST(Sequences, Saves)
     TryAll(SavesWorld(), {});
 }
 
+TEST(Sequences, SameObjects)
+{
+    TryAll(SameObjectsWorld(), {});
+}
+
 } // namespace

@@ -10,6 +10,22 @@
 using Text = std::set<std::string>; // the lines of a configuration
 using Texts = std::set<Text>;       // one of these
 
+// Its class and keys.
+inline std::string ObjectIn(const std::string &line)
+{
+    size_t end = line.find(' ');
+    for (int keys = line.starts_with("vlan ") || line.starts_with("portaddr ") ? 2 : 1; keys && end != line.npos;
+         --keys)
+        end = line.find(' ', end + 1);
+    return line.substr(0, end);
+}
+// An object's line, or nothing.
+inline std::string LineOf(const Text &text, const std::string &object)
+{
+    const auto line = text.lower_bound(object);
+    return line != text.end() && (*line + " ").starts_with(object + " ") ? *line : "";
+}
+
 // The board itself, or one of its virtual systems.
 struct System {
     uint32_t vs = 0;

@@ -10,3 +10,4 @@ World FilesWorld();
 World ConsolesWorld();
 World OverlapsWorld();
 World SavesWorld();
+World SameObjectsWorld();
