@@ -103,7 +103,7 @@ uint32_t WriteRunningDatabase(const char *szPath)
         uiRet = CMF_TPC_BkpPhy(uiDbId, szPath);
     DEP_HMAC_RES stCheck{};
     if (!uiRet)
-        DEP_RefreshHmac2ConfigDatFile(szPath, &stCheck);
+        uiRet = DEP_RefreshHmac2ConfigDatFile(szPath, &stCheck);
     DEP_ClearHmacRecalRes(&stCheck);
     return uiRet;
 }
