@@ -145,6 +145,24 @@ TEST_F(MachineAgent, ACommitThatIsSentAgainRunsOnce)
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 1111"));
 }
 
+// It counts its requests from the start again, so that they look like those of the one that has died.
+TEST_F(MachineAgent, OneThatHasBegunAnewGetsASessionOfItsOwn)
+{
+    CFG_DELETE_SESSION_BODY body{};
+    body.stValue.usSessionId = CFG_SESSION_NONE;
+    body.stValue.usCreateMode = 1;
+    for (int life = 0; life < 2; ++life) {
+        auto machine = std::make_unique<board::Agent>(520);
+        board::Writer request(machine->Id(), CFG_CFGI_CREATE_SESSION, CFG_SESSION_NONE, 78);
+        request.Add(CFG_BLOCK_DELETE_SESSION, board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK)));
+        const board::Reply reply = Ask(machine->Ask(request.Take()));
+        ASSERT_EQ(reply.result, 0u);
+        ASSERT_TRUE(DEP_GetSessionCB(reply.Session())) << life;
+        machine.reset();
+        ASSERT_TRUE(Run([&] { return !DEP_GetSessionCB(reply.Session()); }, 60000));
+    }
+}
+
 TEST_F(Frame, AFloodOfInnerActionsIsAnsweredWhole)
 {
     constexpr uint32_t FLOOD = 400, COMMAND = 0x0815609F;
