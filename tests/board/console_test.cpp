@@ -243,6 +243,15 @@ TEST_F(Console, AVirtualSystemOffersOnlyWhatItHas)
     std::filesystem::remove_all(larger);
 }
 
+TEST_F(Console, ShowsObjectsThatNoFileKeepsAndWhatIsSavedBehindAnyStart)
+{
+    const std::string larger = folder + ".new";
+    EXPECT_THAT(RunProgram(larger, "lease 1 seconds 5\nport a\ncommit\nsave\ndisplay lease 1", "--virtual"),
+                HasSubstr("lease 1 seconds 5\n"));
+    EXPECT_THAT(RunProgram(larger, "display startup"), HasSubstr("port a\n"));
+    std::filesystem::remove_all(larger);
+}
+
 // A board that runs by itself, as a service has it.
 class Service : public Console
 {
