@@ -30,7 +30,7 @@ std::string WrongValue(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field, 
            (field.ucFlags & PLT_FIELD_SECRET ? "" : ", not " + word);
 }
 
-std::string ObjectionTo(model::Row object, const Configuration &where)
+std::string ObjectionTo(model::Row object, const Configuration &where, bool isTyped)
 {
     const MIM_CLASS_INFO &info = object.Class();
     for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
@@ -39,7 +39,7 @@ std::string ObjectionTo(model::Row object, const Configuration &where)
         if ((field.ucFlags & PLT_FIELD_SECRET) && WordOf(object.Value(field), field) == model::HIDDEN_VALUE)
             return NameOf(object, where) + ": " + model::HIDDEN_VALUE + " only stands for the " + field.acName +
                    ", which is never shown: give the real one";
-        if (!IsWithinLimits(object, field))
+        if (!IsWithinLimits(object, field) || (isTyped && !IsOnCalendar(object, field)))
             return NameOf(object, where) + ": " + WrongValue(info, field, WordOf(object.Value(field), field));
     }
     return "";

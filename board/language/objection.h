@@ -16,8 +16,8 @@ std::string WrongValue(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field, 
 
 // What is wrong with a value that the object is given: it is beyond its limits, or the stars that are shown
 // in place of a secret. Empty: nothing. Texts from files are read all the same: what was right once must not
-// cost the rest of them.
-std::string ObjectionTo(model::Row object, const Configuration &where);
+// cost the rest of them. isTyped: a time must be one that there is, too; saved texts may have others.
+std::string ObjectionTo(model::Row object, const Configuration &where, bool isTyped = false);
 
 // The objects that keep the one of an "undo" line from being deleted.
 std::vector<std::string> ObjectsReferringTo(std::string_view line, const Configuration &where);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <charconv>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 
@@ -222,6 +223,16 @@ std::string LimitsOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field)
     return IsAddress(field)  ? "an address"
            : IsMoment(field) ? "a time like 2024-05-01T12:00:00"
                              : std::to_string(field.usLen) + " bytes, 0x...";
+}
+
+bool IsOnCalendar(model::Row row, const MIM_FIELD_INFO &field)
+{
+    if (!IsMoment(field))
+        return true;
+    const auto at = model::Load<Moment>(row.Value(field).data());
+    const std::chrono::year_month_day date{std::chrono::year(at.year), std::chrono::month(at.month),
+                                           std::chrono::day(at.day)};
+    return date.ok() && at.hour < 24 && at.minute < 60 && at.second < 60;
 }
 
 bool IsWithinLimits(model::Row row, const MIM_FIELD_INFO &field)

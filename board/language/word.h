@@ -25,6 +25,8 @@ const char *KindOf(const MIM_FIELD_INFO &field);
 std::string LimitsOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field);
 // Whether the field's value in the row is within them.
 bool IsWithinLimits(model::Row row, const MIM_FIELD_INFO &field);
+// False for a time like 2026-02-30T12:00:00.
+bool IsOnCalendar(model::Row row, const MIM_FIELD_INFO &field);
 
 // The words of a line, one by one. Inside quotation marks \" \\ and \xNN stand for characters.
 class Words

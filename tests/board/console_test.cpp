@@ -133,6 +133,7 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"portaddr port1 1.2.3.4 mask 33", "portaddr port1 1.2.3.4: mask must be a number from 0 to 32"},
         {"portaddr port1 ::1 mask 64\nportaddr port1 ::1 mask 129", "portaddr port1 ::1: mask must be"},
         {"autocheckpoint 0 hour 24", "autocheckpoint 0: hour must be a number from 0 to 23, not 24"},
+        {"timerangeabs 7 2026-02-30T09:00:00 2026-03-01T09:00:00", "start must be a time like"},
         {"savecycle 0 day 0", "savecycle 0: day must be a number from 1 to 31, not 0"},
         {"saveserver 1 0 password ******", "give the real one"},
         {"port port1 mtu 2001\ncommit trial 60\n" + upgrade, "a trial runs"},

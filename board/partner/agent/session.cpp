@@ -70,6 +70,7 @@ Task<uint32_t> Session::Open(const Description &description)
     wanted.usCreateMode = description.createMode;
     wanted.uiChannelID = description.channel ? description.channel : ++lastChannel;
     wanted.uiSessionType = description.kind;
+    replays = description.kind != 0;
     wanted.uiLrId = ls = OwnLogicalSystem(); // an agent serves that of its board
     wanted.uiVrId = vs = description.vs;
     wanted.uiUserGroupId = description.userGroup;
@@ -123,7 +124,7 @@ Task<Reply> Session::Edit(std::string line)
     const Configuration mine = ViewOf(id);
     std::optional<Command> command = ReadCommand(line, mine, error, Misfits::Refused, &isErrorOfForm);
     if (command)
-        error = ObjectionTo(command->row.View(), mine);
+        error = ObjectionTo(command->row.View(), mine, !replays);
     if (!command || !error.empty())
         co_return Reply{error.empty() ? CFG_OK : CFG_ERR_PARA_INVALID, nullptr};
     std::vector<uint8_t> block = BlockOf(*command, mine);

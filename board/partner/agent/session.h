@@ -133,6 +133,7 @@ private:
     uint32_t ls = 0, vs = 0;
     std::string error;
     bool isErrorOfForm = false;
+    bool replays = false;                  // lines of saved texts
     std::optional<uint32_t> base;          // what the last commit was built on, if there was a standby
     std::map<uint16_t, std::string> lines; // of uncommitted edits, by the low half of their transaction numbers
 };
