@@ -91,7 +91,10 @@ private:
             EndTrial([&] { return Do(session.Commit({.kind = 2})); });
         } else if (what == "update") {
             board::Agent &agent = session.OwnAgent();
-            Do(agent.Ask(board::Writer(agent.Id(), CFG_CFGI_UPDATE, session.Id(), agent.NextTransNo()).Take()));
+            if (!Do(agent.Ask(board::Writer(agent.Id(), CFG_CFGI_UPDATE, session.Id(), agent.NextTransNo()).Take())))
+                std::erase_if(person.changes, [now = Lines(board::Running())](const auto &change) {
+                    return LineOf(now, change.first) == change.second; // somebody else has done it
+                });
         } else if (what == "discard") {
             if (!Do(session.Discard()))
                 person.changes.clear();
