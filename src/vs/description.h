@@ -70,7 +70,7 @@ uint32_t CFG_VsModeGet(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoca
 uint32_t CFG_VsInfoInRDBCreate(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsInfoInRDBDelete(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
-// The code of the saved file. uiRelFileCrc is stored for attached virtual systems only.
+// The code of the saved file. uiRelFileCrc counts for the board, and for virtual systems that share its files.
 uint32_t CFG_VsConfigCRCCodeCreate(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsConfigCRCCodeSet(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiCode, uint32_t uiRelFileCrc,
                                 CFG_LOCAL_DATA *pstLocal);

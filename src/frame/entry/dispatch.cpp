@@ -663,7 +663,7 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     if (!pstRsp)
         return uiRet;
     uint32_t uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal);
-    return uiSent ? Report(uiSent, "AppiSndErr%u") : uiRet;
+    return uiSent ? FailOf(uiSent, "AppiSndErr%u") : uiRet;
 }
 
 uint32_t CFG_OnMsgSmpSubIfIsMThread(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
