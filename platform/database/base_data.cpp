@@ -320,7 +320,9 @@ bool CMF_IsChangedInCDB(uint32_t uiCdbId, uint32_t uiDbId, const uint8_t *pucAto
     if (ReadAtom(pucAtom, atom) || FindByKey(uiCdbId, uiDbId, atom, mine) ||
         FindByKey(PLT_DB_NONE, uiDbId, atom, running))
         return true;
-    if (!mine || !running)
-        return static_cast<bool>(mine) != static_cast<bool>(running);
-    return memcmp(mine->Data(), running->Data(), model::RowLength(*atom.info)) != 0;
+    const auto is = [&](const Ref<Row> &row) { // another one may have the key by now
+        return row && model::Row(*atom.info, row->Data()).Index() == model::Row(*atom.info, atom.row).Index();
+    };
+    return is(mine) != is(running) ||
+           (is(mine) && memcmp(mine->Data(), running->Data(), model::RowLength(*atom.info)) != 0);
 }

@@ -38,7 +38,8 @@ uint32_t CMF_WriteCDBByAtom(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiMaster
 // of a record that is not there PLT_ERR_NOT_FOUND.
 uint32_t CMF_WriteSlaveCDBByAtom(uint16_t usSessionId, uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiMasterDbId,
                                  const uint8_t *pucAtom, uint8_t **ppucWritten, CFG_LOCAL_DATA *pstLocal);
-// Whether the candidate changes the atom's record at all. What was changed back is no change.
+// Whether the candidate changes the atom's record at all. What was changed back is no change, and an object is another
+// one when it is made anew, or by somebody else.
 bool CMF_IsChangedInCDB(uint32_t uiCdbId, uint32_t uiDbId, const uint8_t *pucAtom);
 
 } // extern "C"

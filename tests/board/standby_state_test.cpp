@@ -109,16 +109,6 @@ TEST_F(StandbyState, CommitsThatEndEarlyLeaveNothingThere)
     EXPECT_EQ(Running(), running);
 }
 
-// To the active board a change that was taken back is none, whatever somebody else has made of the object meanwhile.
-TEST_F(StandbyState, WhatSomebodyElseHasMadeOutlivesItsUndoInACandidate)
-{
-    Fill();
-    User anna(*this, Host().Line()), bert(*this, Host().Line());
-    EXPECT_EQ(anna.Edit("port port7") | bert.Edit("port port7 mtu 1777") | bert.Commit(), 0u);
-    EXPECT_EQ(anna.Edit("undo port port7") | anna.Edit("port port8") | anna.Commit(), 0u);
-    EXPECT_TRUE(Alike());
-}
-
 // The rollback's file lies in a temporary folder by then, and must travel under its name alone.
 TEST_F(StandbyState, ARollbackToAFileThatATakeOverInterruptsIsFinished)
 {

@@ -526,14 +526,21 @@ TEST_F(Standby, OneThatMissedACommitIsFilledAnew)
     EXPECT_THAT(AskOther("display current"), HasSubstr("port port2 mtu 1222"));
 }
 
-TEST_F(Standby, FollowsWhoDeletesWhatSomebodyElseHasMadeUnderTheSameName)
+// To the active board a change that was taken back is none, whatever somebody else has made of that name meanwhile.
+TEST_F(Standby, HearsNothingOfWhatWasTakenBack)
 {
     Fill();
     User anna(*this, Host().Line());
-    EXPECT_EQ(anna.Edit("port port9 mtu 1602") | Commit("port port9 descr other"), 0u);
-    EXPECT_EQ(anna.Edit("undo port port9") | anna.Edit("undo port port9") | anna.Commit(), 0u);
-    EXPECT_THAT(Running(), Not(HasSubstr("port9")));
-    EXPECT_TRUE(Alike());
+    for (const char *then : {"port port8", "port port9 mtu 1601", "undo port port9"}) {
+        EXPECT_EQ(anna.Edit("port port9 mtu 1602") | Commit("port port9 descr other"), 0u);
+        EXPECT_EQ(anna.Edit("undo port port9") | anna.Edit(then) | anna.Commit(), 0u);
+        EXPECT_TRUE(Alike()) << then;
+        user->Edit("undo port port9");
+        EXPECT_EQ(user->Commit(), 0u);
+    }
+    std::ostringstream log; // where it cannot follow it says so, and is filled anew
+    log << std::ifstream(other.Folder() + "/qebv8/os/run/var/log/cfg_R1L2.log").rdbuf();
+    EXPECT_THAT(log.str(), AllOf(HasSubstr("CFG"), Not(HasSubstr("peer data synchronize failed"))));
 }
 
 // The test's board is the standby: only its disk can be made full.

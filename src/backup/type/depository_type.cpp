@@ -104,15 +104,6 @@ struct SessionDbs {
     uint32_t uiCdbId, uiDbId, uiMasterDbId;
 };
 
-// Whoever has made a record beside somebody else's of that name deletes first his own, and then the other one. Here there
-// is only one.
-bool IsDeletedAlready(const SessionDbs &stDbs, const uint8_t *pucData)
-{
-    uint16_t usOperation = 0;
-    memcpy(&usOperation, pucData, sizeof(usOperation));
-    return usOperation == CFG_ATOM_DELETE && CMF_IsChangedInCDB(stDbs.uiCdbId, stDbs.uiDbId, pucData);
-}
-
 // Writes one atom into the standby's candidate and keeps it in the session's list.
 uint32_t RestoreAtom(uint16_t usSessionId, const SessionDbs &stDbs, const CFG_BAK_ATOM_HEAD &stHead,
                      const uint8_t *pucData, CFG_LOCAL_DATA *pstLocal)
@@ -129,7 +120,7 @@ uint32_t RestoreAtom(uint16_t usSessionId, const SessionDbs &stDbs, const CFG_BA
                                              &pucWritten, pstLocal);
     Block<uint8_t> pucOwned(pucWritten);
     if (uiRet) {
-        if (CFG_IsWriteSlaveErrCanIgnore(pucData, uiRet, pstLocal) || IsDeletedAlready(stDbs, pucData))
+        if (CFG_IsWriteSlaveErrCanIgnore(pucData, uiRet, pstLocal))
             return CFG_OK;
         CFG_DEBUG("CMF_WriteSlaveCDBByAtom failed, ret = 0x%x \r\n", uiRet);
         return Fail(uiRet, "WriteSCDB");
