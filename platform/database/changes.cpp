@@ -145,6 +145,17 @@ uint32_t PLT_StoreApply(uint32_t uiCdbId, uint32_t uiDbId, const PLT_CHANGE *pst
     });
 }
 
+uint32_t PLT_StoreExchange(uint32_t uiCdbId, uint32_t uiOtherId)
+{
+    return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
+        Candidate *one = store.FindCandidate(uiCdbId), *other = store.FindCandidate(uiOtherId);
+        if (!one || !other || one->database != other->database)
+            return PLT_DB_NO_DATABASE;
+        one->tables.swap(other->tables);
+        return 0;
+    });
+}
+
 uint32_t PLT_StoreSnapshot(uint32_t uiDbId, const char *szDbName, uint32_t *puiDbId)
 {
     if (!szDbName || !puiDbId)

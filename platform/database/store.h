@@ -22,6 +22,8 @@ uint32_t PLT_StoreDiff(uint32_t uiDbIdA, uint32_t uiDbIdB, PLT_CHANGE_FN pfnVisi
 // Writes one change, whatever stands there: the new record takes the place of the one with
 // its key, or the old one is deleted. One that is gone already is success.
 uint32_t PLT_StoreApply(uint32_t uiCdbId, uint32_t uiDbId, const PLT_CHANGE *pstChange);
+// Two candidates of one database exchange their changes.
+uint32_t PLT_StoreExchange(uint32_t uiCdbId, uint32_t uiOtherId);
 // A further database with the content of this moment. It is dropped like any other.
 uint32_t PLT_StoreSnapshot(uint32_t uiDbId, const char *szDbName, uint32_t *puiDbId);
 

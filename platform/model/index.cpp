@@ -185,7 +185,8 @@ uint32_t PLT_TakeIndexAgain(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiCid, 
     if (!uiOld || uiCdbId == NONE || !info || !puiIndex)
         return PLT_TakeIndex(uiCdbId, uiRdbId, uiCid, puiIndex);
     for (const auto &[cdb, page] : g_book)
-        if (auto taken = page.find(uiCid); taken != page.end() && std::ranges::binary_search(taken->second, uiOld))
+        if (auto taken = page.find(uiCid);
+            cdb != uiCdbId && taken != page.end() && std::ranges::binary_search(taken->second, uiOld))
             return PLT_ERR_EXISTS;
     if (HasRecord(*info, uiCdbId, uiRdbId, uiOld))
         return PLT_ERR_EXISTS;

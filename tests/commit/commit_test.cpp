@@ -1,5 +1,5 @@
 // A commit on a whole board, with its partners and real databases.
-#include "tests/fixture/board.h"
+#include "tests/fixture/virtual_systems.h"
 
 #include "board/language/configuration_file.h"
 #include "checkpoint/control_block.h"
@@ -417,6 +417,36 @@ TEST_F(CommitScenario, TheSecondOfTwoWhoChangeTheSameLearnsOfItAtHisCommit)
     EXPECT_EQ(Update(second), 0u);
     EXPECT_EQ(second.Commit(), 0u);
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9200"));
+}
+
+// What he has taken back is not his any more, whatever somebody else has made of that name meanwhile.
+TEST_F(CommitScenario, AnUpdateMakesOnceMoreWhatIsStillWanted)
+{
+    User first(*this), second(*this);
+    EXPECT_EQ(first.Edit("port port7") | first.Edit("port port8"), 0u);
+    EXPECT_EQ(second.Edit("port port7 descr other") | second.Commit(), 0u);
+    EXPECT_EQ(first.Edit("undo port port7") | first.Edit("port port7 mtu 1700"), 0u);
+    EXPECT_EQ(first.Commit(), CFG_ERR_CONFIG_CONFLICT);
+    EXPECT_EQ(Update(first), 0u);
+    EXPECT_EQ(first.Commit(), 0u);
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port port7 mtu 1700 descr other"), HasSubstr("port port8")));
+}
+
+using CommitBesideSystems = WithVirtualSystems<CommitScenario>;
+TEST_F(CommitBesideSystems, ARefusedUpdateTakesNoEditAway)
+{
+    const auto makeAnew = [&](const std::string &mode) {
+        return Configure(0, {"undo vscontainer 5"}) | Configure(0, {"vscontainer 5 name five state 1" + mode});
+    };
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1"}), 0u);
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port7") | user.Edit("vlan 5 1") | makeAnew(" mode 1"), 0u);
+    EXPECT_NE(Update(user), 0u) << "the board's users change nothing in it now";
+    EXPECT_EQ(user.Commit(), CFG_ERR_CONFIG_CONFLICT);
+    EXPECT_EQ(makeAnew(""), 0u);
+    EXPECT_EQ(Update(user), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port port7"), HasSubstr("vlan 5 1")));
 }
 
 } // namespace

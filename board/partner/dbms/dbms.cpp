@@ -40,40 +40,35 @@ constexpr uint16_t CHECKPOINT_FILE = 118; // as a block and as a kind of file
 
 // ---- Edits that are played again --------------------------------------------------------------
 
-// The objects that changed records, in the order in which they did. What was changed back is not wanted any more.
-std::vector<uint32_t> WritersOf(uint16_t session, const Configuration &candidate)
-{
-    std::vector<uint32_t> writers;
-    DEP_ATOM_DEP atoms{};
-    DEP_SessionGetAtomDep(session, &atoms);
-    for (const DEP_ATOM_CB *atom : std::span(atoms.ppstAtom, atoms.uiAtomNum))
-        if (atom && (!atom->pData || CMF_IsChangedInCDB(candidate.cdb, candidate.db, atom->pData)) &&
-            std::find(writers.begin(), writers.end(), atom->uiFatherObjId) == writers.end())
-            writers.push_back(atom->uiFatherObjId);
-    return writers;
-}
-
-// Gives the session a new candidate with the same edits on top of today's configuration.
+// Makes the session's edits once more, on top of today's configuration. When that fails they are as they were.
 uint32_t PlayAgain(CFG_SESSION_CB &session)
 {
-    const uint32_t running = session.uiRunningConfigDataID, old = session.uiCandidateConfigDataID;
-    const std::vector<uint32_t> writers = WritersOf(session.usSsnId, {running, old});
-    uint32_t fresh = PLT_DB_NONE, result = CheckAgain({running, old}, session.usSsnId, writers);
+    const uint32_t running = session.uiRunningConfigDataID, candidate = session.uiCandidateConfigDataID;
+    std::vector<uint32_t> objects;
+    uint32_t before = PLT_DB_NONE, result = FindEditsToRepeat({running, candidate}, session.usSsnId, objects);
     if (!result)
-        result = CMF_TPC_BeginCDB(running, &fresh);
+        result = CMF_TPC_BeginCDB(running, &before);
     if (result)
         return result;
-    DEP_SessionClearAtomDep(session.usSsnId);
-    MIM_LIB_DeleteBookTblByCdbId(old, nullptr); // the new candidate takes the same numbers
-    session.uiCandidateConfigDataID = fresh;
-    for (uint32_t object : writers) {
+    PLT_StoreExchange(candidate, before);
+    const auto countAtoms = [&] {
+        DEP_ATOM_DEP atoms{};
+        DEP_SessionGetAtomDep(session.usSsnId, &atoms);
+        return atoms.uiAtomNum;
+    };
+    const uint32_t first = countAtoms();
+    for (uint32_t object : objects) {
         DEP_OBJ_BLOCK *block = nullptr;
         if (!result && !DEP_ObjCBGetThisObj(session.usSsnId, object, &block, nullptr))
             result = WriteObjectAgain(&session, object, block, g_pstCfgThis);
     }
     if (result)
-        session.uiConfigID = UINT32_MAX; // to the component: half replayed, and in conflict until a discard
-    CMF_TPC_RollbackByCDBId(old);
+        PLT_StoreExchange(candidate, before);
+    const uint32_t end = result ? countAtoms() : first;
+    for (uint32_t atom = result ? first : 0; atom < end; ++atom)
+        DEP_MoveAtomCBToRollbackAtomDep(session.usSsnId, atom);
+    DEP_SessionClearRollBackAtomDep(session.usSsnId);
+    CMF_TPC_RollbackByCDBId(before);
     return result;
 }
 

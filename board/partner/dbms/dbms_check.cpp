@@ -144,16 +144,33 @@ uint32_t CheckDeleted(const Walk &walk)
     return walk.why->empty() ? CheckDeletedSystems(walk) : uint32_t{PLT_ERR_STILL_REFERRED_TO};
 }
 
-// Whether the record is there now if it was when the session changed it first.
-bool FindsItsRecord(const DEP_ATOM_CB &atom, const Configuration &candidate)
-{
-    constexpr size_t HEAD = 12, CLASS = 4;
-    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(model::Load<uint32_t>(atom.pData + CLASS));
-    if (!info)
-        return true;
-    const model::Row row(*info, atom.pData + HEAD + sizeof(uint32_t) * info->usWords);
-    return FindObject(candidate.Committed(), row).empty() == (model::Load<uint16_t>(atom.pData) == CFG_ATOM_CREATE);
-}
+// One record in the order of the edits: what the session has done to it.
+struct Edited {
+    explicit Edited(const DEP_ATOM_CB &atom) : first(&atom), last(&atom) {}
+    static model::Row RowOf(const DEP_ATOM_CB &atom)
+    {
+        constexpr size_t CLASS = 4, CHANGED_FIELDS = 12;
+        const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(model::Load<uint32_t>(atom.pData + CLASS));
+        return {info, atom.pData + CHANGED_FIELDS + sizeof(uint32_t) * info.usWords};
+    }
+    // What it has made and deleted itself, or changed back, is no change.
+    bool IsChanged(const Configuration &candidate) const
+    {
+        const auto operation = [](const DEP_ATOM_CB &atom) { return model::Load<uint16_t>(atom.pData); };
+        const model::Row row = RowOf(*first);
+        return (operation(*first) != CFG_ATOM_CREATE || operation(*last) != CFG_ATOM_DELETE) &&
+               FindObject(candidate, row) != FindObject(candidate.Committed(), row);
+    }
+    // Nobody has touched it since.
+    bool IsAsItWas(const Configuration &candidate) const
+    {
+        const std::vector<uint8_t> today = FindObject(candidate.Committed(), RowOf(*first));
+        const auto *before = static_cast<const uint8_t *>(first->pBefore);
+        return before ? std::ranges::equal(today, std::span(before, RowOf(*first).Bytes().size())) : today.empty();
+    }
+    const DEP_ATOM_CB *first, *last;
+    bool isWanted = false;
+};
 
 uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
 {
@@ -163,6 +180,8 @@ uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
         return CFG_OK;
     model::Row row(*info, change->pucOld ? change->pucOld : change->pucNew);
     const bool exists = !FindObject(walk.where.Committed(), row).empty();
+    if (!exists && !change->pucNew) // somebody else has deleted it, too
+        return CFG_OK;
     if (exists != (change->pucOld != nullptr))
         return CFG_ERR_CONFIG_CONFLICT;
     return change->pucNew && LostReference(walk.where, model::Row(*info, change->pucNew)) ? CFG_ERR_CONFIG_CONFLICT
@@ -182,20 +201,41 @@ uint32_t CheckCandidate(const Configuration &candidate, std::string &why)
     return result ? result : CheckDeleted(walk);
 }
 
-uint32_t CheckAgain(const Configuration &candidate, uint16_t session, const std::vector<uint32_t> &objects)
+uint32_t FindEditsToRepeat(const Configuration &candidate, uint16_t session, std::vector<uint32_t> &objects)
 {
     Walk walk(candidate);
     if (uint32_t result = PLT_StoreChanges(candidate.cdb, CanBeMadeAgain, &walk))
         return result;
-    // What was changed back is no change, but its edits are played again, too.
-    DEP_ATOM_DEP atoms{};
-    DEP_SessionGetAtomDep(session, &atoms);
-    std::set<uint32_t> records;
-    for (const DEP_ATOM_CB *atom : std::span(atoms.ppstAtom, atoms.uiAtomNum))
-        if (atom && atom->pData && std::ranges::find(objects, atom->uiFatherObjId) != objects.end() &&
-            !CMF_IsChangedInCDB(candidate.cdb, candidate.db, atom->pData) &&
-            records.insert(atom->uiDimMergeId).second && !FindsItsRecord(*atom, candidate))
-            return CFG_ERR_CONFIG_CONFLICT;
+    DEP_ATOM_DEP table{};
+    DEP_SessionGetAtomDep(session, &table);
+    std::vector<const DEP_ATOM_CB *> atoms(table.ppstAtom, table.ppstAtom + table.uiAtomNum);
+    std::erase(atoms, nullptr);
+    std::unordered_map<uint32_t, Edited> records;
+    for (const DEP_ATOM_CB *atom : atoms)
+        records.try_emplace(atom->uiDimMergeId, *atom).first->second.last = atom;
+    for (auto &[number, record] : records)
+        record.isWanted = record.IsChanged(candidate);
+
+    // An object that is wanted may have changed more. Then all is wanted that others have made of that.
+    std::set<uint32_t> writers;
+    bool isMore;
+    do {
+        isMore = false;
+        for (const DEP_ATOM_CB *atom : atoms)
+            if (records.at(atom->uiDimMergeId).isWanted)
+                writers.insert(atom->uiFatherObjId);
+        for (const DEP_ATOM_CB *atom : atoms) {
+            Edited &record = records.at(atom->uiDimMergeId);
+            if (record.isWanted || !writers.contains(atom->uiFatherObjId))
+                continue;
+            if (!record.IsAsItWas(candidate))
+                return CFG_ERR_CONFIG_CONFLICT;
+            record.isWanted = isMore = true;
+        }
+    } while (isMore);
+    for (const DEP_ATOM_CB *atom : atoms)
+        if (writers.erase(atom->uiFatherObjId))
+            objects.push_back(atom->uiFatherObjId);
     return CFG_OK;
 }
 

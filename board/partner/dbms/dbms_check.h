@@ -7,8 +7,8 @@ namespace board
 
 // Whether the candidate may become the running configuration: 0, or why not, also in words.
 uint32_t CheckCandidate(const Configuration &candidate, std::string &why);
-// Whether a candidate's changes can still be made in today's configuration: what they change and refer to is there,
-// and what they make is not. Likewise for what those objects of the session have changed back.
-uint32_t CheckAgain(const Configuration &candidate, uint16_t session, const std::vector<uint32_t> &objects);
+// The session's objects whose edits lead to its changes, in their order. A conflict when these cannot be made in today's
+// configuration: what they change and refer to must be there, and what they make must not.
+uint32_t FindEditsToRepeat(const Configuration &candidate, uint16_t session, std::vector<uint32_t> &objects);
 
 } // namespace board
