@@ -79,6 +79,10 @@ uint32_t ReadWish(const DMS_MSG *pstMsg, Wish &stWish, CFG_LOCAL_DATA *pstLocal)
         uiRet = CFG_GetCkpDescriptionFromCommitReq(pstMsg, &stWish.stPara, pstLocal);
     if (!uiRet)
         uiRet = DEP_SessionIsNullDepository(CfgiHead(pstMsg)->usSessionId, &stWish.uiEmpty);
+    // Edits whose replay has broken off are not committed, though nothing may be left of them.
+    uint8_t ucConflict = 0;
+    if (CFG_CheckConfigConflict(CfgiHead(pstMsg)->usSessionId, pstLocal, &ucConflict) == CFG_ERR_CONFIG_CONFLICT)
+        stWish.uiEmpty = 0;
     return uiRet ? Fail(uiRet, "GetCommit") : CFG_OK;
 }
 

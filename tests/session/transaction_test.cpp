@@ -239,6 +239,8 @@ TEST_F(Transaction, AReplayThatBreaksOffBlocksTheSessionUntilItDiscards)
     EXPECT_EQ(CFG_CheckConfigConflictCommit(session->Id(), pstLocal, &ucConflict), CFG_ERR_CONFIG_CONFLICT);
     EXPECT_EQ(ucConflict, 1);
     EXPECT_EQ(CFG_ReleaseConfigConflict(session->Id(), pstLocal), CFG_ERR_CONFIG_CONFLICT);
+    EXPECT_FALSE(HasChanges()); // and yet they are not committed
+    EXPECT_NE(Wait(ResultOf([this] { return session->Commit(); })), CFG_OK);
 
     EXPECT_EQ(Wait(Discard()), CFG_OK);
     EXPECT_EQ(CFG_CheckConfigConflict(session->Id(), pstLocal, &ucConflict), CFG_OK);
