@@ -112,10 +112,9 @@ uint32_t CFG_CommitAbnormalEndBeforeAdmEffect(CFG_WAIT_MSG_BUF *pstContext, uint
 {
     uint32_t uiLrID = 0, uiVrID = 0;
     GetSessionDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal);
-    if (uiDestroyDep) {
+    if (uiDestroyDep)
         CFG_InitBeginDeleteDepositoryTime(CommitContext(pstContext), pstLocal);
-        CFG_EndStandbyDepository(pstContext, uiResult, pstLocal);
-    }
+    CFG_EndStandbyDepository(pstContext, uiDestroyDep ? uiResult : CFG_ERR_RECORD_NOT_EXIST, pstLocal);
     ReleaseCommit(pstContext->usSessionId, CFG_UNLOCK_END, pstLocal);
     Report(CFG_CommitAbnormalProcRetCode(pstContext, uiResult, uiInfoCode, uiVrID, ppstRsp, pstLocal), "CommitRsp");
     return RemoveCommitRequest(pstContext, pstLocal);

@@ -174,11 +174,11 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
         return GoOnWithoutAnswer(pstContext, pstLocal);
     }
     ReleaseCommit(usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal);
-    const bool bCopying = AbandonBackup(pstContext, pstLocal);
-    if (pstCommit && (bCopying || CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY)))
-        CFG_EndStandbyDepository(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
-    if (pstCommit)
+    const bool bCopied = AbandonBackup(pstContext, pstLocal) || CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY);
+    if (pstCommit) {
+        CFG_EndStandbyDepository(pstContext, bCopied ? CFG_ERR_MSG_PROC_TIME_OUT : CFG_ERR_RECORD_NOT_EXIST, pstLocal);
         PerfEndCommit(pstLocal);
+    }
     GoOnWithTrials(pstLocal);
     return CFG_OK;
 }

@@ -43,13 +43,18 @@ bool HasChanges(uint16_t usSessionId, uint32_t &uiRet, CFG_LOCAL_DATA *pstLocal)
     return false;
 }
 
-// The commit ends here: its session is free again, its request answered and gone.
+// The session is free again, on the standby, too.
+void Release(const WokenCommit &stWoken)
+{
+    ReleaseCommit(stWoken.usSessionId, CFG_UNLOCK_END, stWoken.pstLocal);
+    CFG_PrecommitEndNoRECORD(stWoken.pstContext, CFG_ERR_RECORD_NOT_EXIST, stWoken.pstLocal);
+}
+
+// The commit ends here: its request is answered and gone.
 uint32_t Refuse(const WokenCommit &stWoken, uint32_t uiResult)
 {
-    const uint16_t usSessionId = stWoken.usSessionId;
-    ReleaseCommit(usSessionId, CFG_UNLOCK_END, stWoken.pstLocal);
-    CFG_PrecommitEndNoRECORD(stWoken.pstContext, CFG_ERR_RECORD_NOT_EXIST, stWoken.pstLocal);
-    Report(CFG_CreateCommRspMsgOnPrecommit(stWoken.pstContext->pMsg, uiResult, stWoken.uiVrID, usSessionId,
+    Release(stWoken);
+    Report(CFG_CreateCommRspMsgOnPrecommit(stWoken.pstContext->pMsg, uiResult, stWoken.uiVrID, stWoken.usSessionId,
                                            stWoken.pstLocal, stWoken.ppstRsp),
            "CommRspMsg");
     RemoveCommitRequest(stWoken.pstContext, stWoken.pstLocal);
@@ -60,7 +65,7 @@ uint32_t Refuse(const WokenCommit &stWoken, uint32_t uiResult)
 uint32_t RefuseAfterSave(const WokenCommit &stWoken, uint32_t uiResult)
 {
     CFG_LOCAL_DATA *pstLocal = stWoken.pstLocal;
-    ReleaseCommit(stWoken.usSessionId, CFG_UNLOCK_END, pstLocal);
+    Release(stWoken);
     Report(CFG_CreateCommitRspOnReady(stWoken.pstContext->pMsg, uiResult, nullptr, pstLocal, stWoken.ppstRsp),
            "CommitRsp");
     RemoveCommitRequest(stWoken.pstContext, pstLocal);
@@ -82,8 +87,7 @@ uint32_t EndEmpty(const WokenCommit &stWoken)
     if (CFG_SESSION_CB *pstSession = uiWasEmpty ? nullptr : DEP_GetSessionCB(usSessionId))
         KeepUnchangedCommit(pstSession, stWoken.Commit(), pstLocal);
 
-    ReleaseCommit(usSessionId, CFG_UNLOCK_END, pstLocal);
-    CFG_PrecommitEndNoRECORD(stWoken.pstContext, CFG_ERR_RECORD_NOT_EXIST, pstLocal);
+    Release(stWoken);
     if (!bAgain)
         Report(CFG_CreateCommitRsp(stWoken.pstContext, CFG_OK, CFG_INFO_PLAIN_COMMIT, pstLocal, stWoken.ppstRsp),
                "CreateCommitRsp");

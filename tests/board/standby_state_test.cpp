@@ -4,6 +4,7 @@
 #include "backup/transaction.h"
 #include "checkpoint/automatic/automatic.h"
 #include "checkpoint/user_label.h"
+#include "commit/commit_context.h"
 #include "file/save/save.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
@@ -103,6 +104,14 @@ TEST_F(StandbyState, CommitsThatEndEarlyLeaveNothingThere)
     EXPECT_EQ(anna.Edit("port port1 mtu 1111") | bert.Edit("undo port port1") | bert.Commit(), 0u);
     anna.Commit();
     EXPECT_TRUE(Alike());
+    EXPECT_EQ(bert.Edit("portaddr #99 10.0.0.1"), 0u);
+    EXPECT_EQ(bert.Commit(), CFG_ERR_RECORD_NOT_EXIST);
+    EXPECT_TRUE(Alike()) << "the DBMS refuses it";
+    EXPECT_EQ(bert.Discard() | bert.Edit("port port8"), 0u);
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_ECM, 0, 1), false);
+    EXPECT_EQ(Ask(bert.Session().Commit(), CFG_COMMIT_WAIT_MS + 1000).result, CFG_ERR_MSG_PROC_TIME_OUT);
+    EXPECT_TRUE(Alike()) << "the ECM does not answer";
+    Host().RestartPartner(PLT_TYPE_ECM);
     const std::string running = Running();
     SwitchOver();
     Pass(10000);
