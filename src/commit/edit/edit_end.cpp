@@ -651,7 +651,9 @@ uint32_t CFG_AdjustEditMsgTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *
 
 uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext); // null when its commit is under way
+    if (CommitContext(pstContext)) // its session has begun anew meanwhile
+        return CFG_CommitMsgTimeoutProc(pstContext, puiHandled, pstLocal);
+    CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext);
     if (!pstLocal || !pstEdit)
         return Fail(CFG_ERR_PARA_NULLPTR, "EditTimeout");
     uint16_t usSessionId = pstContext->usSessionId, usQueueId = CFG_QUEUE_NONE;

@@ -172,4 +172,16 @@ TEST_F(WaitScenario, AnEditWhoseCommitWaitedInVainIsGone)
     EXPECT_THAT(Running(), Not(HasSubstr("9100")));
 }
 
+TEST_F(WaitScenario, AnEditTimesOutAlsoWhenItsSessionHasBegunAnewDuringItsCommit)
+{
+    User user(*this, true), other(*this);
+    board::Task<uint32_t> edit = Edit(user, "port later");
+    while (StateOf(user) != CFG_SESSION_STATE_COMMIT_EFFECT && PLT_Step())
+        ;
+    PLT_RemovePeer(ADM, false);
+    ASSERT_EQ(CFG_UpdateSessionState(user.Id(), CFG_SESSION_STATE_READY, Local()), 0u);
+    EXPECT_EQ(Wait(std::move(edit), CFG_COMMIT_WAIT_MS + 1000), CFG_ERR_MSG_PROC_TIME_OUT);
+    EXPECT_EQ(other.Lock(), 0u);
+}
+
 } // namespace
