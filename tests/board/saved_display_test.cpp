@@ -185,6 +185,34 @@ TEST_F(SavedDisplay, UncommittedChangesAreShownToWhoMadeThem)
     EXPECT_EQ(Tdb(user), CFG_DB_NONE);
 }
 
+// The list of what differs is the applications' then, at whatever moment the query ends or begins.
+TEST_F(SavedDisplay, AQueryBesideItsSessionsCommitHidesNothingFromTheApplications)
+{
+    User user(*this);
+    Follow(user);
+    Commit(user, "port port2 mtu 3000");
+    const uint32_t now = DEP_VsUserConfigIDGet(0, 0);
+    const Source uncommitted{CFG_BUILDRUN_UNCOMMITTED}, since{CFG_BUILDRUN_INCR_SYNC, {}, now - 1, now};
+    const auto commit = [](User &user) -> board::Task<board::Reply> { co_return co_await user.Session().Commit(); };
+    bool isOver = false;
+    for (uint32_t moment = 0; !isOver; ++moment)
+        for (bool ends : {true, false}) {
+            const std::string mtu = std::to_string((ends ? 4000 : 6000) + moment);
+            EXPECT_EQ(user.Edit("port port1 mtu " + mtu), 0u);
+            if (ends) {
+                EXPECT_EQ(Step(user, START, uncommitted).result, 0u);
+            }
+            board::Task<board::Reply> task = commit(user);
+            for (uint32_t step = 0; step < moment && PLT_Step(); ++step)
+                isOver = task.Done();
+            Step(user, ends ? END : START, ends ? uncommitted : since);
+            EXPECT_EQ(Wait(std::move(task), 10000).result, 0u);
+            EXPECT_THAT(Host().App().Told(), testing::Contains(testing::HasSubstr(mtu))) << moment;
+            if (!ends)
+                Step(user, END, since);
+        }
+}
+
 TEST_F(SavedDisplay, TheNextStartupFileIsShownWhateverItsKind)
 {
     User user(*this);

@@ -389,6 +389,17 @@ TEST_F(TrialScenario, AYesAfterItsEndIsNoSuccess)
     EXPECT_EQ(Running(), "port later\n" + before);
 }
 
+TEST_F(TrialScenario, AYesBesideADiscardIsAnswered)
+{
+    User user(*this, Host().Line());
+    ASSERT_EQ(Begin(user, "port tried"), 0u);
+    board::Task<board::Reply> commit = Commit(user, {});
+    EXPECT_EQ(user.Discard(), 0u);
+    EXPECT_EQ(Wait(std::move(commit), MINUTE).result, CFG_ERR_SSN_FSM_FOULUP);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(Running(), before + "port tried\n");
+}
+
 // Where edits are committed at once, the trial begins before them.
 TEST_F(TrialScenario, AOneStageSessionTriesWhatFollows)
 {
