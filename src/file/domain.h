@@ -83,7 +83,7 @@ struct CFG_QVCM_CB {
     uint32_t uiNextResult;   // 1 to 0x7FFFFFFF
     uint32_t uiPlacedCrc;    // of the fetched startup file when it was put in its place
     DLL_LIST stResultList;   // oldest first
-    uint16_t usAppSessionId; // 0xFFFF none
+    uint16_t usAppSessionId; // in whose name it runs; 0xFFFF none
     uint32_t uiAppTransId;   // 65535 none
 };
 
@@ -129,7 +129,7 @@ struct CFG_AUTOSAVE_CB {
     uint32_t bDailyDone;                   // the minute of the daily save has begun
     uint32_t bDailyDue;                    // and its save has not run yet
     uint32_t uiSaveType;                   // why the save that is being started was started; each start says it anew
-    uint32_t bWaitForbid;                  // an operation has reserved the prohibition
+    uint32_t bWaitForbid;                  // the type of the operation that has reserved the prohibition; 0 none
     uint32_t uiFileCrc;                    // of the file that a network-to-startup operation fetched
     uint32_t bForbid;                      // the forbid timer runs
     uint32_t TransId;                      // running save; 0xFFFF none

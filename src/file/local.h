@@ -43,9 +43,4 @@ struct CFG_FILE_LOCAL {
     // Unsaved configurations. Written by save/unsaved_alarm, commits and the long tick; the number is mirrored.
     uint32_t uiUnsavedVsNum;
     uint32_t uiUnsavedTick;
-
-    // Operations of management stations. Written by operation/.
-    uint32_t uiOperRunning;
-    uint32_t uiOperVrId;     // of the last one
-    uint16_t usRecoverSsnId; // asked for the last recovery
 };
