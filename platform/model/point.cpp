@@ -531,6 +531,15 @@ bool PLT_DmDoPointsWait()
     return PointChain::Get().Waits();
 }
 
+bool PLT_DmDoPointsLead(uint32_t uiFrom, uint32_t uiTo)
+{
+    const auto &points = PointChain::Get().Points();
+    for (auto point = points.upper_bound(uiFrom);
+         uiFrom != uiTo && point != points.end() && point->second.first <= uiFrom + 1; ++point)
+        uiFrom = point->first;
+    return uiFrom == uiTo;
+}
+
 void PLT_DmMissCommit()
 {
     PointChain::Get().Break();

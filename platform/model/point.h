@@ -54,6 +54,8 @@ bool PLT_DmArePointsVoid(void);
 // another base by then. Until then the base is 0 here, and commits leave no points. False: there was nothing.
 bool PLT_DmLeaveToNextStart(void);
 bool PLT_DmDoPointsWait(void);
+// Whether the points lead from one flow identifier to the other, with all commits that lie between.
+bool PLT_DmDoPointsLead(uint32_t uiFrom, uint32_t uiTo);
 // A commit goes on although nothing keeps it. Until there is a new base, GetEntirety gives PLT_ERR_POINT_DAMAGED.
 void PLT_DmMissCommit(void);
 // A start replays the startup text of that virtual system. Until the end its sessions' commits leave no points: a start

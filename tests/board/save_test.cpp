@@ -1,9 +1,12 @@
 // What a user of the board gets from saving his configuration.
+#include <atomic>
+#include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 
 #include "file/save/save_admission.h"
 #include "file/save/save_completion.h"
+#include "file/save/save_worker.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/archive.h"
 #include "query/action.h"
@@ -12,6 +15,20 @@
 #include "tests/fixture/disk.h"
 
 using testing::HasSubstr;
+using testing::Not;
+
+enum class Thread { FREE, TO_BE_HELD, HELD };
+static std::atomic<Thread> thread{Thread::FREE};
+
+// The end of the save's thread, behind all its files.
+uint32_t CFG_SaveThreadSendFinsih(const MTHREAD_ID *pstThread, void *pvTask, CFG_LOCAL_DATA *pstLocal)
+{
+    static const auto send =
+        reinterpret_cast<decltype(&CFG_SaveThreadSendFinsih)>(dlsym(RTLD_NEXT, "CFG_SaveThreadSendFinsih"));
+    if (Thread wish = Thread::TO_BE_HELD; thread.compare_exchange_strong(wish, Thread::HELD))
+        thread.wait(Thread::HELD);
+    return send(pstThread, pvTask, pstLocal);
+}
 
 namespace
 {
@@ -22,6 +39,7 @@ protected:
     static constexpr uint32_t ENOUGH_MS = 60000;
 
     uint32_t Save(User &user, const std::string &name) { return Ask(user.Session().Save(name), ENOUGH_MS).result; }
+    static board::Task<board::Reply> AnswerTo(board::Asker::Question &question) { co_return co_await question; }
     uint16_t WorksOnStartupFile() const
     {
         CFG_STARTUP_LOCK *lock = nullptr;
@@ -95,7 +113,7 @@ TEST_F(SaveScenario, ASaveEndsWithItsSession)
 {
     User user(*this), other(*this);
     auto question = user.Session().Save("mine.dat");
-    auto save = [](board::Asker::Question &asked) -> board::Task<board::Reply> { co_return co_await asked; }(question);
+    auto save = AnswerTo(question);
     EXPECT_EQ(user.End(), 0u);
     EXPECT_EQ(Wait(std::move(save), ENOUGH_MS).result, CFG_ERR_SAVE_FAILED);
     EXPECT_EQ(WorksOnStartupFile(), CFG_SESSION_NONE);
@@ -116,9 +134,7 @@ TEST_F(SaveScenario, ASaveThatIsCutShortTellsTheTruth)
             User user(*this);
             std::filesystem::remove(Real("home/" + std::string(name)));
             auto question = user.Session().Save(name);
-            auto save = [](board::Asker::Question &asked) -> board::Task<board::Reply> {
-                co_return co_await asked;
-            }(question);
+            auto save = AnswerTo(question);
             for (unsigned step = 0; step < steps && !save.Done(); ++step)
                 PLT_Step();
             wasSaved = save.Done();
@@ -141,24 +157,85 @@ TEST_F(SaveScenario, ASaveThatIsCutShortTellsTheTruth)
     }
 }
 
-// A chosen file waits for the next start, so the first commit since then goes into a store. The save ends behind it.
-TEST_F(SaveScenario, ACommitBesideTheSaveOfAChosenFileOutlastsTheNextStart)
+// What happens while the thread of a save has put the files in place, and the save has not ended yet. The startup file is
+// another one than what runs, so the next start takes it as it is.
+class HeldSaveScenario : public SaveScenario, public testing::WithParamInterface<const char *>
+{
+protected:
+    void ChooseOlder(User &user, const std::string &name)
+    {
+        EXPECT_EQ(Save(user, name), 0u);
+        EXPECT_EQ(user.Edit("port early") | user.Commit(), 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup(name), ENOUGH_MS).result, 0u);
+    }
+    // What the others ask for is answered meanwhile.
+    void SaveBeside(User &user, const std::string &name, const std::function<void()> &others)
+    {
+        thread = Thread::TO_BE_HELD;
+        auto question = user.Session().Save(name);
+        auto save = AnswerTo(question);
+        while (thread == Thread::TO_BE_HELD)
+            PLT_Step();
+        others();
+        EXPECT_FALSE(save.Done());
+        thread = Thread::FREE;
+        thread.notify_all();
+        EXPECT_EQ(Wait(std::move(save), ENOUGH_MS).result, 0u);
+    }
+    uint32_t AnswerMeanwhile(board::Asker::Question question)
+    {
+        auto reply = AnswerTo(question);
+        while (PLT_Step())
+            ;
+        return reply.Done() ? reply.Value().result : CFG_ERR_SYSTEM_BUSY;
+    }
+};
+
+TEST_P(HeldSaveScenario, ACommitOutlastsTheNextStart)
 {
     {
         User anna(*this), ben(*this);
-        EXPECT_EQ(Save(anna, "mine.cfg"), 0u);
-        EXPECT_EQ(anna.Edit("port port7") | anna.Commit(), 0u);
-        EXPECT_EQ(Ask(anna.Session().SetStartup("mine.cfg"), ENOUGH_MS).result, 0u);
-        EXPECT_EQ(ben.Edit("port port8"), 0u);
-        auto question = anna.Session().Save("mine.cfg");
-        auto save = [](board::Asker::Question &asked) -> board::Task<board::Reply> {
-            co_return co_await asked;
-        }(question);
-        EXPECT_EQ(ben.Commit(), 0u);
-        EXPECT_EQ(Wait(std::move(save), ENOUGH_MS).result, 0u);
+        ChooseOlder(anna, GetParam());
+        EXPECT_EQ(ben.Edit("port late"), 0u);
+        SaveBeside(anna, GetParam(), [&] { EXPECT_EQ(AnswerMeanwhile(ben.Session().Commit()), 0u); });
     }
     Restart();
-    EXPECT_THAT(Running(), HasSubstr("port port8"));
+    EXPECT_THAT(Running(), HasSubstr("port late"));
+}
+
+TEST_P(HeldSaveScenario, ATrialThatWasTakenBackStaysSoBehindAPowerCut)
+{
+    const std::string disk = folder + ".cut";
+    {
+        User anna(*this), ben(*this);
+        ChooseOlder(anna, GetParam());
+        EXPECT_EQ(ben.Edit("port tried") | ben.Commit({.kind = 3, .trialSeconds = 600}), 0u);
+        SaveBeside(anna, GetParam(), [&] {
+            EXPECT_EQ(AnswerMeanwhile(ben.Session().Commit({.kind = 2})), 0u);
+            CopyDisk(folder, disk);
+        });
+    }
+    StartOnDisk(disk);
+    EXPECT_THAT(Running(), Not(HasSubstr("port tried")));
+}
+INSTANTIATE_TEST_SUITE_P(Kinds, HeldSaveScenario, testing::Values("mine.cfg", "mine.db"));
+
+// Whoever has chosen a file gets it at the next start, also when he could not save what he tries just now there.
+TEST_F(SaveScenario, ARefusedSaveInATrialLeavesTheChosenFile)
+{
+    {
+        User user(*this);
+        EXPECT_EQ(Save(user, "mine.cfg"), 0u);
+        EXPECT_EQ(user.Edit("port early") | user.Commit(), 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("mine.cfg"), ENOUGH_MS).result, 0u);
+        EXPECT_EQ(user.Edit("port tried") | user.Commit({.kind = 3, .trialSeconds = 600}), 0u);
+        const std::string inTheWay = Real("data/app/config.dat.cpnew");
+        std::filesystem::create_directory(inTheWay);
+        EXPECT_NE(Save(user, "mine.cfg"), 0u);
+        std::filesystem::remove(inTheWay);
+    }
+    Restart();
+    EXPECT_THAT(Running(), Not(HasSubstr("port early")));
 }
 
 // The database beside the startup file is then that of an earlier save, whose startup file is still

@@ -252,10 +252,8 @@ bool CFG_CheckSaveIsOver(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, uint32_t
 uint32_t CFG_RenameSaveFile(DMS_MSG *pstRsp, CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     FinishSaveOnThread(pstLocal); // or an older file could take its place last
-    if (pstSave->uiVrId == 0 && !WritesStartupDatabase(*pstSave, pstLocal) &&
-        IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal))
-        if (uint32_t uiRet = KeepInStore(pstLocal)) // no database will fit the new text
-            return Fail(uiRet, "KeepInStore");
+    if (uint32_t uiRet = PreparePointBaseForSave(*pstSave, pstLocal))
+        return Fail(uiRet, "KeepInStore");
     if (!pstSave->uiVsysId) {
         uint32_t uiRet = CFG_ProcRenameSaveTmpFileInMainOrSubThread(pstSave, pstLocal);
         return uiRet && uiRet != CFG_INFO_SAVE_ON_THREAD ? Fail(uiRet, "RenameSaveFile") : uiRet;

@@ -1,12 +1,8 @@
 #include "file/save/save_worker.h"
 
-#include "commit/trial/testrun.h"
 #include "file/save/save_completion.h"
 #include "file/save/save_files.h"
 #include "file/save/save_name.h"
-#include "file/startup/choice.h"
-#include "file/startup/point_base.h"
-#include "file/startup/running_store.h"
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
@@ -56,15 +52,6 @@ void MakeRoom(const char *szTarget, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
         return;
     uint32_t uiRet = CFG_DoAppdbAging(uiLen, pstLocal);
     CMF_Diag(pstLocal->ThisCid, uiRet, "[save]Disk is low, appdb aging for %u bytes.", uiLen);
-}
-
-// A running trial is in the file, too. Behind a power cut in the midst of the save the store has what takes it back.
-void KeepTrialApart(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!stSave.uiVrId && TrialStateOf(0, pstLocal) != CFG_TESTRUN_IDLE && ChoiceOf(0, pstLocal) == Choice::CHOSEN &&
-        WritesStartupDatabase(stSave, pstLocal) && IsNextStartupPath(stSave.uiLrId, 0, stSave.aucFileName, pstLocal) &&
-        !WriteStore(pstLocal))
-        SetChoice(0, Choice::COMMITTED, pstLocal);
 }
 
 } // namespace
@@ -124,7 +111,6 @@ uint32_t CFG_RenameSaveTmpFileForMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_
 
 uint32_t CFG_ProcRenameSaveTmpFileInMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    KeepTrialApart(*pstSave, pstLocal);
     uint32_t uiRet = CFG_SaveThreadStart(pstSave, pstLocal);
     if (uiRet == CFG_OK) {
         CFG_DEBUG("start save thread ok.");

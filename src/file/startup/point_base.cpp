@@ -5,7 +5,9 @@
 
 #include "backup/event/saved_file_event.h"
 #include "backup/tell_standby.h"
+#include "commit/trial/testrun.h"
 #include "file/configuration_file.h"
+#include "file/save/own_save.h"
 #include "file/save/save_files.h"
 #include "file/startup/choice.h"
 #include "file/startup/running_store.h"
@@ -70,17 +72,9 @@ bool WasSavedLast(const char *szName, CFG_LOCAL_DATA *pstLocal)
            stFile == stNow && CMF_VerifyMimVersion(nullptr, szPath, nullptr, pstLocal->ThisCid) == CFG_OK;
 }
 
-// Whether only the store has what somebody has committed since then. The numbers begin again some day, and also in an
-// upgrade, where no commit writes a store.
-bool IsStoreNewerThan(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiBase = 0, uiLast = 0;
-    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-    return DEP_GetCanSaveConfigPointFlag() && HasStore(pstLocal) && static_cast<int32_t>(uiBase - uiFlowId) > 0;
-}
-
 // The base is read from the files, because the next start reads them. If that fails, the base stays: nothing else tells
-// which points are still needed.
+// which points are still needed. It stays, too, where the points do not lead from the file to what runs: somebody has
+// committed since, and had no base for a point. In an upgrade no commit is to outlast the next start.
 bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
 {
     Identity stId;
@@ -90,7 +84,17 @@ bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_
     CMF_Diag(pstLocal->ThisCid, bKnown ? CFG_OK : CFG_ERR_FILE_INVALIDATA, "get verify info basenum:%u, magiccode:%u",
              stId.uiFlowId, stId.uiCode);
     uiBase = stId.uiFlowId;
-    return bKnown && !IsStoreNewerThan(uiBase, pstLocal);
+    if (!bKnown || !DEP_GetCanSaveConfigPointFlag() || PLT_DmDoPointsLead(uiBase, pstLocal->uiConfigID))
+        return bKnown;
+    KeepCommits(0, pstLocal);
+    return false;
+}
+
+// The next start gives the configuration of the startup file, if there is one.
+void LeaveWhatRuns(const char *szReason, uint32_t uiReset, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_UpdateBaseConfigPointID(0, szReason, uiReset, pstLocal) == CFG_OK)
+        DropStore();
 }
 
 // True also when the name cannot be read.
@@ -224,8 +228,21 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
         UpdateHeldFilesOnNewBase(pstLocal);
 }
 
+uint32_t PreparePointBaseForSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stSave.uiVrId || !IsNextStartupPath(stSave.uiLrId, 0, stSave.aucFileName, pstLocal))
+        return CFG_OK;
+    if (!WritesStartupDatabase(stSave, pstLocal))
+        return KeepInStore(pstLocal); // no database will fit the new text
+    // The file has a running trial, too, and with the base 0 nothing takes that back.
+    const bool bTrial = IsTrialElsewhere(CFG_VS_ALL, pstLocal) && PLT_DmArePointsVoid() && !PLT_DmDoPointsWait();
+    return bTrial ? WriteStore(pstLocal) : CFG_OK;
+}
+
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
+    if (stSave.uiRet && ChoiceOf(0, pstLocal) == Choice::CHOSEN && HasStore(pstLocal))
+        return LeaveWhatRuns("save failed", 0, pstLocal); // nobody has committed, and the file is as it was
     uint32_t uiBase = 0;
     if (!ReadBaseOfSave(stSave, uiBase, pstLocal))
         return;
@@ -237,13 +254,6 @@ void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLo
 
 namespace
 {
-
-// The next start gives the configuration of the startup file, if there is one.
-void LeaveWhatRuns(const char *szReason, uint32_t uiReset, CFG_LOCAL_DATA *pstLocal)
-{
-    if (CFG_UpdateBaseConfigPointID(0, szReason, uiReset, pstLocal) == CFG_OK)
-        DropStore();
-}
 
 // The startup file has just been saved with what runs.
 void BuildOnStartupFile(CFG_LOCAL_DATA *pstLocal)

@@ -11,6 +11,7 @@
 //   end of an upgrade, unless a file is CHOSEN                 the store's         anew    stays
 //   save into the startup file, or choice of the one that
 //     was saved last                                           the file's **       goes **  NONE
+//   such a save in a trial, while the base is 0: until it ends the store's         anew    stays
 //   choice of another file with the running configuration      the store's         anew    NONE
 //   choice of another configuration, or of no file             0                   goes    CHOSEN
 //   deletion of the configuration data                         0                   goes    DELETED; NONE if a file stays
@@ -23,7 +24,7 @@
 //     what is due; trial that is taken back                    stays               stays   stays
 //
 //   *  if it leads to what runs. Otherwise a store is written, and has the base
-//   ** both stay if the store is newer than the file: somebody has committed while that was written
+//   ** likewise: somebody may have committed since the file was written
 //
 // A start gives nothing up. What it could not load waits, whole and where it lies, also in virtual systems
 // (vs/held_file.h), and the next start tries again. Until somebody has put something else in its place, the base
@@ -60,6 +61,8 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
 
 // Whether a save writes a database on which points can build.
 bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal);
+// Before a save puts its files in place: the next start gives what runs also when the power fails in the midst of that.
+uint32_t PreparePointBaseForSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 // At the very end of a save: moves the base, and deletes the points that the saved database holds.
 void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 
