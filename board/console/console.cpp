@@ -96,11 +96,6 @@ bool IsOfConsoles(const CFG_TESTRUN_HANDLE &trial)
     return strcmp(trial.szPersistId, TRIAL_OF_CONSOLES) == 0;
 }
 
-bool HasLabel(uint32_t vs, const std::string &label)
-{
-    return CFG_CheckIsLabelExist(vs, label.c_str(), CFG_CKP_LABEL_LEN, g_pstCfgThis);
-}
-
 } // namespace
 
 std::span<const Console::Command> Console::Commands()
@@ -270,7 +265,7 @@ Task<uint32_t> Console::Show(const Reply &reply, std::string_view refused)
         Print("%s\n", TextOf(reply, refused).c_str());
     if (!IsActive()) // only the other board's component could answer that
         co_return reply.result;
-    const std::string holder = co_await session.NameHolder(reply);
+    const std::string holder = session.NameHolder(reply);
     if (!holder.empty())
         Print("it is held by %s\n", holder.c_str());
     co_return reply.result;
@@ -682,14 +677,14 @@ Task<uint32_t> Console::Commit(std::string text)
     if (!NameTrial(wish, false))
         co_return CFG_ERR_IS_TESTRUN;
     const std::string chosen = OtherStartupFile();
-    const bool isEmpty = !HasEdits(), isNewLabel = isEmpty && !wish.label.empty() && !HasLabel(vs, wish.label);
+    const bool isEmpty = !HasEdits();
     Reply reply = co_await session.Commit(wish);
     if (reply.result == CFG_INFO_NO_TRIAL &&
         !isEmpty) { // somebody has ended it meanwhile: the changes need it no longer
         wish.persistId.clear();
         reply = co_await session.Commit(wish);
     }
-    if (session.IsMissedByStandby(reply) || (reply.result && isNewLabel && HasLabel(vs, wish.label))) {
+    if (session.IsMissedByStandby(reply)) {
         Print("This is in force here, but not on the standby yet%s.\n",
               reply.result == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ? ", whose disk is full" : "");
         reply.result = CFG_OK;

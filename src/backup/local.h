@@ -1,10 +1,14 @@
 // What the backup framework keeps for the whole component: a member of its local data.
 #pragma once
+#include "backup/request_key.h"
 #include "backup/standby/no_room.h"
 #include "backup/standby/received_file.h"
 #include "backup/type/depository_type.h"
 
 struct CFG_BACKUP_LOCAL {
+    // Written by event/commit_event.
+    CFG_REQUEST_KEY stMissedCommit; // the last one that is in force here, and has failed on the standby alone
+
     // Written by standby/received_file.
     CFG_RECEIVED_FILE stReceivedFile;
 

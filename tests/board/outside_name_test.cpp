@@ -150,7 +150,7 @@ TEST_F(OutsideNames, WhatPeopleCallThemselvesAndTheirCommitsIsNoOrderToATerminal
     for (const char *shown : {"bob?[2K??1000000009  admin", "a?]0;b??c", "d??[31m\xc3\xa4"})
         EXPECT_THAT(all, HasSubstr(shown));
     ASSERT_EQ(user.Lock(), 0u);
-    EXPECT_THAT(Wait(other.Session().NameHolder(Ask(other.Session().Lock()))), testing::StartsWith("bob?[2K??1"));
+    EXPECT_THAT(other.Session().NameHolder(Ask(other.Session().Lock())), testing::StartsWith("bob?[2K??1"));
 }
 
 TEST_F(OutsideNames, AFolderThatOthersCouldHavePreparedIsRefused)

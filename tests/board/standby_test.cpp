@@ -555,8 +555,9 @@ protected:
         user.reset();
         SwitchOver();
         PLT_SetDiskFree(0);
-        EXPECT_THAT(AskOther("port port2 mtu 1222\ncommit\nport port3 mtu 1333\ncommit label full\nsave kept.dat"),
-                    Not(HasSubstr("rror")));
+        EXPECT_THAT(
+            AskOther("port port2 mtu 1222\ncommit\nport port3 mtu 1333\ncommit label full\nsave kept.dat"),
+            AllOf(HasSubstr("in force here, but not on the standby yet, whose disk is full"), Not(HasSubstr("rror"))));
     }
     void TearDown() override
     {

@@ -310,7 +310,7 @@ TEST_F(VirtualSystems, ALockInOneStopsNobodyForGood)
     EXPECT_EQ(blue.Commit(), 0u);
     ASSERT_EQ(root.Edit("port x"), 0u);
     EXPECT_EQ(root.Commit(), CFG_ERR_OTHER_USER_LOCK);
-    EXPECT_THAT(Wait(root.Session().NameHolder(root.Reply())), HasSubstr("mallory"));
+    EXPECT_THAT(root.Session().NameHolder(root.Reply()), HasSubstr("mallory"));
     EXPECT_EQ(root.Lock(), CFG_ERR_OTHER_USER_LOCK);
 
     const auto end = [&](User &asking, uint16_t session) {

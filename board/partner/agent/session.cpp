@@ -157,8 +157,10 @@ std::vector<std::string> Session::FailedLines(const Reply &commit) const
 
 bool Session::IsMissedByStandby(const Reply &commit) const
 {
-    const CFG_SESSION_CB *block = DEP_GetSessionCB(id); // a commit that is in force takes it to the next configuration
-    return commit.result && base && block && block->uiConfigID != *base && FailedLines(commit).empty();
+    if (!commit.result || !commit.message || !g_pstCfgThis)
+        return false;
+    const CFG_REQUEST_KEY &missed = g_pstCfgThis->stBackup.stMissedCommit;
+    return missed.usSessionId == id && missed.uiTransNo == TransNo(*commit.message);
 }
 
 Asker::Question Session::EditBlocks(Bytes blocks, uint16_t count)
@@ -174,10 +176,6 @@ Asker::Question Session::Commit(const CommitWish &wish)
         uint32_t seconds, more[2];
     } parameters{static_cast<uint8_t>(wish.kind << 4 | 1), 0, 0, 0, wish.trialSeconds, {}};
     static_assert(sizeof parameters == 16);
-    base.reset();
-    if (const CFG_SESSION_CB *block = DEP_GetSessionCB(id);
-        block && g_pstCfgThis && g_pstCfgThis->stBackupCb.HaState == CFG_HA_STATE_VALID)
-        base = block->uiConfigID;
     Writer request = Request(CFG_CFGI_COMMIT);
     request.Add(CFG_BLOCK_COMMIT, BytesOf(parameters));
     const std::pair<uint16_t, const std::string &> texts[] = {{CFG_COMMITPARA_DESCRIPTION, wish.description},
@@ -429,7 +427,7 @@ Task<uint32_t> Session::Display(std::string &text, uint32_t which, uint32_t data
     co_return result;
 }
 
-Task<std::string> Session::NameHolder(const Reply &refusal)
+std::string Session::NameHolder(const Reply &refusal) const
 {
     constexpr uint32_t BY_SOMEBODY[] = {
         CFG_ERR_SYSTEM_BUSY,      CFG_ERR_SYSTEM_LOCKED,        CFG_ERR_IS_TESTRUN,           CFG_INFO_VS_LOCKED_BY_LR,
@@ -445,10 +443,10 @@ Task<std::string> Session::NameHolder(const Reply &refusal)
         const bool isHolder = holder.empty() ? row.usSessionId != id && strcmp(row.szLockDesc, "-") != 0
                                              : holder == row.szLine || holder == number || holder == session;
         if (isHolder)
-            co_return std::string(row.szUserName) + " (" + (*row.szLine ? row.szLine : session) + ")" +
-                (strstr(row.szLockDesc, "trial") ? " for a trial" : "");
+            return std::string(row.szUserName) + " (" + (*row.szLine ? row.szLine : session) + ")" +
+                   (strstr(row.szLockDesc, "trial") ? " for a trial" : "");
     }
-    co_return holder;
+    return holder;
 }
 
 std::string HolderIn(const Reply &refusal)

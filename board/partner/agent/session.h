@@ -2,7 +2,6 @@
 // component; its answer comes when the task that asks is carried on.
 #pragma once
 #include <map>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -69,7 +68,7 @@ public:
     Asker::Question Unlock();
     // Who holds the refused request up: the one that the refusal names, or else whose session has a lock. The user's
     // name stands in front where the component lists his session: "anna (VTY 1)".
-    Task<std::string> NameHolder(const Reply &refusal);
+    std::string NameHolder(const Reply &refusal) const;
     // A switch of its terminal: CFG_ENV_TERMINAL_MONITOR or CFG_ENV_TERMINAL_DEBUG.
     uint32_t SwitchTerminal(const char *name, bool on);
     // The locks of scripts and services.
@@ -134,7 +133,6 @@ private:
     std::string error;
     bool isErrorOfForm = false;
     bool replays = false;                  // lines of saved texts
-    std::optional<uint32_t> base;          // what the last commit was built on, if there was a standby
     std::map<uint16_t, std::string> lines; // of uncommitted edits, by the low half of their transaction numbers
 };
 

@@ -260,6 +260,14 @@ uint32_t CFG_GetCommitRetcodeFromMasterAndSlave(uint32_t uiMasterRet, uint32_t u
     return uiRet;
 }
 
+static uint32_t ResultOnBoth(uint32_t uiMasterRet, uint32_t uiSlaveRet, CFG_REQUEST_KEY stRequest,
+                             CFG_LOCAL_DATA *pstLocal)
+{
+    if (!uiMasterRet && uiSlaveRet)
+        pstLocal->stBackup.stMissedCommit = stRequest;
+    return CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, uiSlaveRet);
+}
+
 uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     Block<CFG_COMMIT_CDB_BAK_CB> pstCommitCDB(static_cast<CFG_COMMIT_CDB_BAK_CB *>(pvHandle));
@@ -274,7 +282,7 @@ uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
 
     const uint32_t uiMasterRet = pstCommitCDB->uiCommitRet ? pstCommitCDB->uiCommitRet : pstCommit->uiAppResult;
-    const uint32_t uiRet = CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, uiResult);
+    const uint32_t uiRet = ResultOnBoth(uiMasterRet, uiResult, pstCommitCDB->stRequest, pstLocal);
     const bool bOwn = IsOwnId(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal); // goes on without the standby
     return EndMirroredCommit(pstContext, bOwn ? uiMasterRet : uiRet, pstLocal);
 }
@@ -324,7 +332,7 @@ uint32_t CFG_Bakevt_CommitLabelNotify(uint32_t uiStatus, uint32_t uiResult, void
         return CFG_OK;
     if (!pstHandle->ucUserLabelAct) {
         EndLabelledCommit(FindWaitingRequest(pstHandle->stRequest, pstLocal),
-                          CFG_GetCommitRetcodeFromMasterAndSlave(pstHandle->uiCommitRet, uiResult), pstLocal);
+                          ResultOnBoth(pstHandle->uiCommitRet, uiResult, pstHandle->stRequest, pstLocal), pstLocal);
         return CFG_OK;
     }
     CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);

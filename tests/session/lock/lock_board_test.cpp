@@ -122,7 +122,7 @@ TEST_P(EitherProduct, AUserLockKeepsTheEditsOfOthersOutAndNamesItsHolder)
     const std::string before = Running();
     for (User *other : {&twoStage, &oneStage, &person}) {
         EXPECT_EQ(other->Edit("port port1 mtu 1801"), CFG_ERR_OTHER_USER_LOCK);
-        EXPECT_EQ(Wait(other->Session().NameHolder(other->Reply())), "anna (CON 0)");
+        EXPECT_EQ(other->Session().NameHolder(other->Reply()), "anna (CON 0)");
         EXPECT_EQ(other->Commit(), 0u);
     }
     EXPECT_EQ(Running(), before);
@@ -144,7 +144,7 @@ TEST_F(Locks, ALockThatAComponentHasRequestedKeepsEditsOutForItsTime)
     ASSERT_EQ(Wait(Send(Request(asking, CFG_CFGI_CMF_LOCK).Add(CFG_BLOCK_CMF_LOCK, board::BytesOf(lock)))), 0u);
     ASSERT_EQ(user.Edit("port a"), CFG_ERR_OTHER_USER_LOCK);
     EXPECT_EQ(CMF_GetInfoCodeHandle(user.Reply().message.get(), 0)->uiInfoCode, 4711u);
-    EXPECT_EQ(Wait(user.Session().NameHolder(user.Reply())), "") << "its own words stand for the name";
+    EXPECT_EQ(user.Session().NameHolder(user.Reply()), "") << "its own words stand for the name";
     EXPECT_FALSE(InForce("port a"));
     PLT_Advance(21000);
     EXPECT_EQ(user.Edit("port a"), 0u);
