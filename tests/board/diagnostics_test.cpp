@@ -16,6 +16,7 @@
 #include "debug/alarm/health_record.h"
 #include "debug/query/information_query.h"
 #include "debug/trace/operation_store.h"
+#include "query/display/state_query.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"
@@ -256,6 +257,19 @@ TEST_F(Performance, OnlySlowDeliveriesAreKept)
     ASSERT_EQ(Ask(user.Session().Commit(), 5000).result, 0u);
     EXPECT_EQ(CMF_GetDebugInfoSize(CFG_DBG_TYPE_PERFORMANCE), 1u);
     EXPECT_THAT(DebugDisplay(CFG_DBG_TYPE_PERFORMANCE), testing::ContainsRegex(" 2000 +delivery +class 0x07f01f22"));
+}
+
+TEST_F(Performance, TheStagesOfACommitAreToldApart)
+{
+    User user(*this);
+    ASSERT_EQ(Set(user, "port port2"), 0u);
+    std::vector<std::string> records, stages;
+    ASSERT_EQ(Wait(user.Session().Query(records, CFG_CLASS_PERF_TRACE, {})), 0u);
+    for (const std::string &record : records)
+        if (const auto row = message::Load<CFG_PERF_DISP_REC>(record.data()); strncmp(row.szName, "Commit", 6) == 0)
+            stages.push_back(row.szName + std::string(" ") + std::to_string(row.uiCount));
+    EXPECT_THAT(stages, testing::ElementsAre("Commit 1", "CommitPrepare 1", "CommitCheck 1", "CommitEffect 1",
+                                             "CommitStore 1", "CommitFinish 1"));
 }
 
 using AlarmMirror = BoardPair;

@@ -7,6 +7,7 @@
 #include "commit/commit_response.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/state/configuration_id.h"
 #include "session/session.h"
 
 namespace
@@ -52,6 +53,21 @@ protected:
         EXPECT_EQ(DEP_GetSessionCB(user.Id())->uiSsnFlags & CFG_SSNFLAG_COMMITTING, 0u);
     }
 };
+
+TEST_F(CommitScenario, ConfigurationsAreNumberedAnewBehindTheLastNumber)
+{
+    User user(*this);
+    Local()->uiConfigID = UINT32_MAX - 1;
+    CFG_UpdateDBPrivInfo(0, 0, Local()->uiConfigID, 0, Local());
+    std::vector<uint32_t> numbers;
+    for (const char *mtu : {"1301", "1302", "1303"}) {
+        EXPECT_EQ(user.Edit(std::string("port port1 mtu ") + mtu), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_THAT(Running(), HasSubstr(mtu));
+        numbers.push_back(Local()->uiConfigID);
+    }
+    EXPECT_THAT(numbers, testing::ElementsAre(UINT32_MAX, 2u, 3u));
+}
 
 TEST_F(CommitScenario, AnEditIsInForceAfterItsCommit)
 {

@@ -7,6 +7,7 @@
 #include "board/partner/partners.h"
 #include "debug/trace/packet_trace.h"
 #include "debug/trace/packet_trace_handle.h"
+#include "session/lock/lock.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"
@@ -164,6 +165,28 @@ TEST_F(PacketTrace, ItEndsWithItsSessionAndOthersGoOn)
     EXPECT_THAT(terminal, ElementsAre(HasSubstr("trace 5")));
     ASSERT_EQ(other.End(), 0u);
     Pass(1000);
+    ExpectNothingLeft();
+}
+
+// Each tick of the housekeeping finds what the session has left.
+TEST_F(PacketTrace, OneDeletionOfItsFilterWaitsBehindALongRollback)
+{
+    User user(*this), other(*this);
+    ASSERT_EQ(user.Edit("pktfilter " + std::to_string(user.Id())), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    CFG_LOCK_REQ lock{};
+    ASSERT_EQ(CFG_SetLockEvent(other.Id(), CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_ROLLBACK, &lock, Local()), 0u);
+    ASSERT_EQ(CFG_Lock(Local()->uiLrID, 0, &lock, Local()), 0u);
+    ASSERT_EQ(user.End(), 0u);
+    Pass(300000);
+    EXPECT_THAT(Running(), HasSubstr("pktfilter"));
+    uint32_t waiting = 0;
+    for (uint16_t queue = 0; queue < Local()->QueueNum; ++queue)
+        if (!Local()->pstWaitQueue[queue].usIsFree)
+            waiting += Local()->pstWaitQueue[queue].stMsgList.uiCount;
+    EXPECT_LE(waiting, 2u);
+    ASSERT_EQ(CFG_UnLock(Local()->uiLrID, 0, other.Id(), CFG_UNLOCK_END, Local()), 0u);
+    Pass(30000);
     ExpectNothingLeft();
 }
 
