@@ -1,4 +1,6 @@
 // Messages that wait: their copies, contexts and queues, and when they run again.
+#include <array>
+
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
@@ -117,11 +119,13 @@ TEST_F(Queue, ComparesOnlyWhatAMessageReallyHolds)
 
 TEST_F(Queue, NeverHandsOutTheNumberThatMeansNone)
 {
-    pstLocal->MsgTrsID = 0xFFFFFFFD;
     uint32_t uiTransNo = 0;
-    for (uint32_t uiExpected : {0xFFFFFFFEu, 0u, 1u}) {
-        CFG_AllocMsgTransID(pstLocal, &uiTransNo);
-        EXPECT_EQ(uiTransNo, uiExpected);
+    for (const std::array<uint32_t, 3> &expected : {std::array{0xFFFFFFFEu, 0u, 1u}, {0xFFFEu, 0x10000u, 0x10001u}}) {
+        pstLocal->MsgTrsID = expected[0] - 1;
+        for (uint32_t uiExpected : expected) {
+            CFG_AllocMsgTransID(pstLocal, &uiTransNo);
+            EXPECT_EQ(uiTransNo, uiExpected);
+        }
     }
 }
 
