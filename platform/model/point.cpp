@@ -104,7 +104,7 @@ void CMF_DBDiff_Destroy(uint32_t)
 uint32_t model::WriteCommitPoint(uint32_t cdb, uint32_t rdb, uint16_t session, const CFG_LOCAL_DATA *local)
 {
     PointChain &chain = PointChain::Get();
-    if (PointsAreOff(local) || chain.IsBroken() || chain.Waits() || IsReplay(session))
+    if (PointsAreOff(local) || chain.IsBroken() || IsReplay(session))
         return PLT_OK;
     std::vector<uint8_t> description(DESCRIPTION_SIZE);
     uint32_t code = MIM_RDB_ReadDescOf(rdb, description.data());

@@ -158,6 +158,7 @@ void PointChain::Forget()
     m_mayExpectChoice = true; // its note may lie there
     m_points.clear();
     m_trials.clear();
+    m_tried.clear();
     m_owner.clear();
     m_bytes = 0;
     Changed();
@@ -303,10 +304,12 @@ uint32_t PointChain::GiveUpWaiting()
     if (!m_waits)
         return PLT_OK;
     uint32_t code = m_management.Write(); // with the base 0
+    std::vector<Tried> tried = m_tried;
     if (!code)
         code = Open();
     if (code)
         return code;
+    m_tried = std::move(tried);
     GiveUpUnread();
     SetAside(0);
     return ForgetInLog(0, NONE); // a full disk has no room for the files
@@ -314,6 +317,11 @@ uint32_t PointChain::GiveUpWaiting()
 
 uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &changes, std::optional<uint32_t> trial)
 {
+    if (m_waits) {
+        if (trial)
+            m_tried.push_back({head, flowId, changes, *trial});
+        return PLT_OK;
+    }
     uint32_t before = Last();
     bool wraps = std::max(flowId, before) == NONE;
     head.last = wraps ? 2 : std::max(flowId, before) + 1;
@@ -376,6 +384,9 @@ uint32_t PointChain::SetBase(uint32_t base)
 {
     if (uint32_t code = GiveUpWaiting())
         return code;
+    for (const Tried &one : std::exchange(m_tried, {}))
+        if (uint32_t code = Append(one.head, one.flowId, one.changes, one.vs))
+            return code;
     const bool wasVoid = IsVoid();
     if (base != Base())
         GiveUpUnread();
@@ -461,6 +472,7 @@ uint32_t PointChain::EndTrial(uint32_t vs)
 {
     if (!m_open) // nothing was put on trial since the start
         return PLT_OK;
+    std::erase_if(m_tried, [vs](const Tried &one) { return one.vs == vs; });
     std::map<uint32_t, uint32_t> others = m_trials;
     std::erase_if(others, [vs](const auto &trial) { return trial.second == vs; });
     return SetTrials(std::move(others));

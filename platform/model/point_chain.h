@@ -50,7 +50,8 @@ public:
     bool IsVoid() { return Ready().m_management.base == 0; }
     // The start could not load what the points build on, and the next one may. Until there is another base the chain is
     // empty, with the base 0, and the disk stays as it is. The numbers go on, so that no point which waits comes on top of
-    // a database that is saved meanwhile. False: there is nothing that could wait.
+    // a database that is saved meanwhile. A trial's points follow with the new base: it is to be taken back from what was
+    // saved. False: there is nothing that could wait.
     bool LeaveToNextStart();
     bool Waits() const { return m_waits; }
     uint32_t Last();
@@ -119,6 +120,13 @@ private:
     bool m_open = false, m_broken = false;
     bool m_waits = false;       // all that is on the disk, as the database below it could not be loaded
     uint32_t m_lastWaiting = 0; // the newest point there
+    struct Tried {
+        PointHead head;
+        uint32_t flowId;
+        ChangeBytes changes;
+        uint32_t vs;
+    };
+    std::vector<Tried> m_tried; // meanwhile
     bool m_mayHaveLost = false;
     bool m_cannotRead = false; // the point that was to be read last
     bool m_isUnread = false;   // points, or the log, are left for the next start to read, unless a new point follows

@@ -238,6 +238,29 @@ TEST_F(SaveScenario, ARefusedSaveInATrialLeavesTheChosenFile)
     EXPECT_THAT(Running(), Not(HasSubstr("port early")));
 }
 
+// A start that finds no database leaves what ran to the next one. Until somebody saves, nothing else could take a trial
+// back.
+TEST_F(SaveScenario, ATrialBehindAStartFromTextAloneEndsWithThePower)
+{
+    {
+        User user(*this);
+        EXPECT_EQ(Save(user, "mine.cfg"), 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("mine.cfg"), ENOUGH_MS).result, 0u);
+        EXPECT_EQ(user.Edit("port lost") | user.Commit(), 0u);
+    }
+    SwitchOff();
+    for (const char *database : {"data/app/config.dat", "../runbak/data/app/config.dat"})
+        EXPECT_TRUE(std::filesystem::remove(Real(database)));
+    Start();
+    {
+        User user(*this);
+        EXPECT_EQ(user.Edit("port tried") | user.Commit({.kind = 3, .trialSeconds = 600}), 0u);
+        EXPECT_EQ(Save(user, "mine.cfg"), 0u);
+    }
+    Restart();
+    EXPECT_THAT(Running(), Not(HasSubstr("port tried")));
+}
+
 // The database beside the startup file is then that of an earlier save, whose startup file is still
 // there as a copy.
 TEST_F(SaveScenario, ASaveIsRefusedWhenTheDatabaseBesideTheFileCannotBeWritten)
