@@ -142,14 +142,18 @@ void CFG_ClearSendCliExecTmpFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DAT
     }
     const std::string pattern =
         std::string(szRoot) + "/" + BATCH_DIR + "/" + BATCH_NAME + "*" + BatchEnd(uiLrID, uiVrID);
-    for (const auto &[path, name] : FilesLike(pattern)) {
-        uint32_t uiRet = CMF_VFS_DeleteFile(path.c_str());
-        CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, name.c_str(),
-                  uiRet);
-        if (CFG_MakeStartupFullPath(uiLrID, uiVrID, name.c_str(), szCopy, pstLocal))
-            continue;
+    const std::vector<FolderEntry> files = FilesLike(pattern);
+    if (files.empty()) {
+        CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, BATCH_NAME,
+                  PLT_ERR_NO_FILE);
+        return;
+    }
+    const char *szName = files.front().name.c_str();
+    uint32_t uiRet = CMF_VFS_DeleteFile(files.front().path.c_str());
+    CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, szName, uiRet);
+    if (CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szCopy, pstLocal) == CFG_OK) {
         uiRet = CMF_VFS_DeleteFile(szCopy);
-        CFG_DEBUG("Delete lr:%u vr:%u send2cli  Cfcard:/ batchFile:%s , Return is: %u \r\n", uiLrID, uiVrID,
-                  name.c_str(), uiRet);
+        CFG_DEBUG("Delete lr:%u vr:%u send2cli  Cfcard:/ batchFile:%s , Return is: %u \r\n", uiLrID, uiVrID, szName,
+                  uiRet);
     }
 }
