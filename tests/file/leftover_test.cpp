@@ -83,6 +83,8 @@ TEST_F(StartupFilesTest, FilesForTheCommandLineHaveNamesOfTheirOwn)
     const std::string logs = "var/log/";
     EXPECT_TRUE(Exists(logs + szFirst) && Exists(logs + szSecond));
     CFG_ClearSendCliExecTmpFile(uiLrID(), 0, pstLocal);
+    EXPECT_NE(Exists(logs + szFirst), Exists(logs + szSecond));
+    CFG_ClearSendCliExecTmpFile(uiLrID(), 0, pstLocal);
     EXPECT_FALSE(Exists(logs + szFirst) || Exists(logs + szSecond));
 }
 
