@@ -384,9 +384,11 @@ uint32_t PointChain::SetBase(uint32_t base)
 {
     if (uint32_t code = GiveUpWaiting())
         return code;
-    for (const Tried &one : std::exchange(m_tried, {}))
+    for (; !m_tried.empty(); m_tried.erase(m_tried.begin())) {
+        const Tried &one = m_tried.front();
         if (uint32_t code = Append(one.head, one.flowId, one.changes, one.vs))
             return code;
+    }
     const bool wasVoid = IsVoid();
     if (base != Base())
         GiveUpUnread();
