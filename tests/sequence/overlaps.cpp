@@ -598,8 +598,9 @@ public:
         const bool isPlain = pair[0].starts_with(PLAIN);
         std::vector<std::string> moments;
         for (const std::string early : {"1", "2"}) {
-            if (Find(pair[early == "1" ? 2 : 1])->IsDue())
-                continue; // it can't be asked for
+            const Request &first = *Find(pair[early == "1" ? 1 : 2]), &second = *Find(pair[early == "1" ? 2 : 1]);
+            if (second.IsDue() || (isPlain && !first.IsSave()))
+                continue; // it can't be asked for, or there is no thread
             const Outcome &order = Of(early == "1" ? "12" : "21");
             if (isPlain) {
                 for (const unsigned step : {1u, order.steps / 2, order.steps})
@@ -607,7 +608,7 @@ public:
                         moments.push_back(early + "!" + std::to_string(step));
                 continue;
             }
-            const unsigned messages = Find(pair[early == "1" ? 1 : 2])->IsDue() ? MOST_OF_DUE : order.messages;
+            const unsigned messages = first.IsDue() ? MOST_OF_DUE : order.messages;
             for (unsigned n = 1; n <= std::min(order.requests, MOST_REQUESTS); ++n)
                 moments.push_back(early + "#" + std::to_string(n));
             for (unsigned n = 1; n < messages; n *= 2)
@@ -725,6 +726,6 @@ World SavesWorld()
     // "chosen": another configuration is to come at the next start. "text": the last one had nothing but the startup file.
     World world = OverlapsBehind({"plain", "plain+text", "plain+chosen", "plain+chosen+trial"});
     world.pairs = 3;
-    world.again = {"plain+chosen commit save", "plain+text commit save", "plain+chosen+trial save abort"};
+    world.again = {"plain+chosen commit save", "plain+chosen+trial save abort", "plain+text save:new.cfg trial"};
     return world;
 }
