@@ -871,13 +871,21 @@ TEST_F(TransfersOfASystem, ARefusedFileGivesWayToThatOfItsOwnSystem)
 TEST_F(TransfersOfASystem, NoStationFindsTheFileOfAnother)
 {
     constexpr uint32_t IN_USE = 8;
+    const std::string offered = Real(std::string(CFG_ZFTP_DIR) + "lab.cfg");
     Configure("vscontainer 3 mode 1 name red state 1");
-    ASSERT_EQ(Set(ByStation(CFG_QVCM_RUN2NET, "lab.cfg")), 0u);
+    const Row backup = ByStation(CFG_QVCM_RUN2NET, "lab.cfg");
+    ASSERT_EQ(Set(backup), 0u);
     ASSERT_TRUE(Run([this] { return StateNow() == CFG_QVCM_STATE_ZFTP_WAIT; }, MINUTE));
     user.emplace(*this, false, board::Session::Description{.vs = 3});
-    for (const uint32_t type : {CFG_QVCM_RUN2NET, CFG_QVCM_NET2STARTUP})
-        EXPECT_EQ(Operate(ByStation(type, "lab.cfg")), IN_USE);
-    EXPECT_THAT(ContentOf(Real(std::string(CFG_ZFTP_DIR) + "lab.cfg")), HasSubstr("mtu 9100"));
+    for (const char *name : {"lab.cfg", "/lab.cfg"})
+        for (const uint32_t type : {CFG_QVCM_RUN2NET, CFG_QVCM_NET2STARTUP})
+            EXPECT_EQ(Operate(ByStation(type, name)), IN_USE) << name;
+    EXPECT_THAT(ContentOf(offered), HasSubstr("mtu 9100"));
+
+    ASSERT_EQ(Set(ByStation(CFG_QVCM_NET2STARTUP, "red.cfg")), 0u);
+    user.emplace(*this);
+    EXPECT_EQ(End(backup), DONE);
+    EXPECT_FALSE(fs::exists(offered)) << "red's station is still awaited";
 }
 
 // It says in time that it is still at it. So it does when the ECM, which has ordered it, begins anew.

@@ -194,6 +194,8 @@ void CFG_QVCM_DestroyCB(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *pstLocal)
         return;
     if (pstQvcm->uiSubTransId != CFG_QVCM_TRANS_NONE)
         CFG_TerminateSubTrans(pstQvcm->uiSubTransId, CFG_OK, pstLocal);
+    if (IsRunning(*pstQvcm))
+        DropStationFile(*pstQvcm, pstQvcm->usOptSubStatus);
     while (PLT_ListFirst(&pstQvcm->stResultList))
         CFG_QVCM_DelOptRsltRec(&pstQvcm->stResultList);
     ClearRow(*pstQvcm);

@@ -6,11 +6,13 @@
 #include "file/operation/operation_result.h"
 #include "file/operation/operation_step.h"
 #include "file/save/save_prohibition.h"
+#include "file/server/backup_server.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/configuration_file.h"
+#include "platform/system/protected_file.h"
 #include "query/dispatch.h"
 #include "session/app_trans.h"
 #include "session/cli_gone.h"
@@ -127,6 +129,15 @@ bool IsRunning(const CFG_QVCM_CB &stQvcm)
     return stQvcm.usOptSubStatus != CFG_QVCM_STEP_NONE && stQvcm.usOptSubStatus != CFG_QVCM_STEP_FINISHED;
 }
 
+void DropStationFile(const CFG_QVCM_CB &stQvcm, uint32_t uiStep)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    const bool bSent = uiStep == CFG_QVCM_STEP_FINISHED && stQvcm.stEntry.Type == CFG_QVCM_RUN2NET;
+    if (stQvcm.stEntry.Protocol == CFG_TRANSFER_ZFTP && (bSent || uiStep == CFG_QVCM_STEP_ZFTP_WAIT) &&
+        MakeStationPath(stQvcm.stEntry.FileName, szPath) == CFG_OK)
+        PLT_RemoveFile(szPath);
+}
+
 bool IsAtLastStep(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_QVCM_CB *pstQvcm = BlockOf(stContext, pstLocal);
@@ -216,6 +227,7 @@ uint32_t CFG_QVCM_QvOptExecEnd(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, DMS_MSG **p
     CFG_QVCM_DelTempFile(pstQvcm->uiLrID, pstQvcm->uiVrID, pstLocal);
     CFG_DeleteTmpZftpFileifError(pstQvcm, uiRet, uiStep, pstLocal);
     CFG_DeleteNet2StartupFileifError(pstQvcm, uiRet, uiStep, pstLocal);
+    DropStationFile(*pstQvcm, uiStep);
     if (!IsAnyRunning(pstLocal)) // all domains have that folder in common
         CFG_DeleteTmpZftpDir(pstLocal);
     return pstRec ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "UpdateCurRslt");

@@ -53,5 +53,8 @@ CFG_QVCM_STEP_FN CFG_QVOPT_Start2NetTransOver;
 
 // Whether its operation has begun, and has a step before it.
 bool IsRunning(const CFG_QVCM_CB &stQvcm);
+// Takes away what the station was to take, or has put there, when its operation waits no more behind this step. Nobody
+// else may find it: the folder is emptied only when no other domain needs it.
+void DropStationFile(const CFG_QVCM_CB &stQvcm, uint32_t uiStep);
 // Whether all that was asked for is done when the present step is. What the others do leaves no trace.
 bool IsAtLastStep(const CFG_APP_TRANS_CTX &stContext, CFG_LOCAL_DATA *pstLocal);

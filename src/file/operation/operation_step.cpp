@@ -1,5 +1,6 @@
 #include "file/operation/operation_step.h"
 
+#include <filesystem>
 #include <string_view>
 
 #include "file/configuration_file.h"
@@ -83,9 +84,12 @@ uint32_t ChooseTarget(const Step &step, CFG_SAVE_REC &stRec)
 // another one.
 uint32_t StationPath(const Step &step, char *szPath)
 {
+    const auto PlaceOf = [](const CFG_QVCM_OPT_ENTRY &stRow) {
+        return std::filesystem::path(std::string(CFG_ZFTP_DIR) + stRow.FileName).lexically_normal();
+    };
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(step.pstLocal->stVrList))
         if (stVrCb.stQvcm.usOptSubStatus == CFG_QVCM_STEP_ZFTP_WAIT &&
-            strcmp(stVrCb.stQvcm.stEntry.FileName, step.Row().FileName) == 0)
+            PlaceOf(stVrCb.stQvcm.stEntry) == PlaceOf(step.Row()))
             return Fail(CFG_ERR_SYSTEM_LOCKED, "StationPath");
     return MakeStationPath(step.Row().FileName, szPath);
 }
