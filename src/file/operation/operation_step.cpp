@@ -287,6 +287,9 @@ uint32_t CFG_QVOPT_Net2StartExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
 uint32_t CFG_QVOPT_Net2StartTransOver(void *pvQvcm, void *pvArg, void *pvLocal)
 {
     const Step step(pvQvcm, pvArg, pvLocal);
+    // The choice would be refused, and the standby that is being filled would keep the refused file.
+    if (IsBatchRunning(step.pstLocal->stBackupCb))
+        return Fail(CFG_ERR_SYSTEM_LOCKED, "BatchBackup");
     CFG_SET_STARTUP_REC stRec{};
     stRec.ucByOperation = CFG_STARTUP_BY_OPERATION;
     if (uint32_t uiRet = PlaceFetchedFile(&step.stQvcm, stRec.szFileName, step.pstLocal))
