@@ -756,8 +756,8 @@ Task<uint32_t> Console::Save(std::string text)
     // The component would save under some names that it does not take for the next start.
     if (!CFG_ValidateFileName(name.c_str(), nullptr))
         co_return Show(CFG_ERR_FILENAME_INVALID);
-    // Where the next start gives what runs anyway, it needs no other startup file.
-    const bool isCopy = !isUsual && !mine && !NextStartupFile().empty() && DoesNextStartContinue(g_pstCfgThis);
+    // Without a startup file yet, a copy becomes that.
+    const bool isCopy = !isUsual && !NextStartupFile(mine).empty();
     Reply reply;
     if (isAll)
         reply = co_await session.SaveAll(name);

@@ -566,6 +566,15 @@ TEST_F(OperatorOfSystems, HearsWhereTheTrialRunsThatHeWantsToEnd)
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("vlan 3 9"), Not(HasSubstr("port more"))));
 }
 
+// The board writes by itself into the startup file only.
+TEST_F(OperatorOfSystems, KeepsACopyBesideTheStartupFile)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_THAT(Type({"enter red", "save", "save copy.cfg", "display files"}),
+                testing::AllOf(HasSubstr("copy.cfg\n"), HasSubstr("startup.cfg  (for the next start")));
+}
+
 TEST_F(SecondOperator, HearsWhatBecomesOfATrialWhoseConsoleIsGone)
 {
     EXPECT_EQ(Type({"port port1 mtu 1400", "commit trial 60", nullptr}), "");
@@ -597,7 +606,7 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     EXPECT_THAT(Type({"startup hand.cfg"}), testing::StartsWith("The next start gives the configuration of hand.cfg"));
     EXPECT_THAT(Type({"startup old.cfg"}), HasSubstr("gives the configuration of old.cfg"));
     EXPECT_THAT(Type({"commit"}), testing::StartsWith("There was nothing to commit: the next start still gives"));
-    EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start)\n"));
+    EXPECT_THAT(Type({"save copy.cfg", "display files"}), HasSubstr("old.cfg  (for the next start)\n"));
     EXPECT_EQ(Type({"port later", "commit", "port last", "commit"}),
               "The next start gives the running configuration, and no longer that of old.cfg.\n");
     EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start, which gives the running conf"));
