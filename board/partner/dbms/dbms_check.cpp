@@ -153,13 +153,12 @@ struct Edited {
         const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(model::Load<uint32_t>(atom.pData + CLASS));
         return {info, atom.pData + CHANGED_FIELDS + sizeof(uint32_t) * info.usWords};
     }
-    // What it has made and deleted itself, or changed back, is no change.
-    bool IsChanged(const Configuration &candidate) const
+    // What it has made and deleted itself is none of its edits any more, and what others have deleted, too, is gone.
+    bool IsWanted(const Configuration &candidate) const
     {
         const auto operation = [](const DEP_ATOM_CB &atom) { return model::Load<uint16_t>(atom.pData); };
-        const model::Row row = RowOf(*first);
-        return (operation(*first) != CFG_ATOM_CREATE || operation(*last) != CFG_ATOM_DELETE) &&
-               FindObject(candidate, row) != FindObject(candidate.Committed(), row);
+        return operation(*last) != CFG_ATOM_DELETE ||
+               (operation(*first) != CFG_ATOM_CREATE && !FindObject(candidate.Committed(), RowOf(*first)).empty());
     }
     // Nobody has touched it since.
     bool IsAsItWas(const Configuration &candidate) const
@@ -214,7 +213,7 @@ uint32_t FindEditsToRepeat(const Configuration &candidate, uint16_t session, std
     for (const DEP_ATOM_CB *atom : atoms)
         records.try_emplace(atom->uiDimMergeId, *atom).first->second.last = atom;
     for (auto &[number, record] : records)
-        record.isWanted = record.IsChanged(candidate);
+        record.isWanted = record.IsWanted(candidate);
 
     // An object that is wanted may have changed more. Then all is wanted that others have made of that.
     std::set<uint32_t> writers;
