@@ -486,16 +486,18 @@ TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsLeaveNone)
     user.reset();
     Restart(); // to a configuration that has no checkpoint yet
     user = std::make_unique<User>(*this);
-    const std::vector<std::string> list = Normal();
-    for (const char *off : {"port port2", "undo ckpswitch 0"}) {
-        EXPECT_EQ(user->Edit(off), 0u);
+    const auto takeBack = [&] { return Ask(user->Session().Rollback({.commits = 1}), 60000).result; };
+    // The last time the commit that has switched them off is taken back.
+    for (const char *on : {"ckpswitch 0 switch 1", "undo ckpswitch 0", ""}) {
+        const std::vector<std::string> list = Normal();
         Commit();
         EXPECT_EQ(Normal(), list);
+        EXPECT_EQ(*on ? user->Edit(on) | user->Commit() : takeBack(), 0u);
+        const size_t count = Normal().size();
+        Commit();
+        EXPECT_GT(Normal().size(), count) << on;
+        EXPECT_EQ(user->Edit("ckpswitch 0 switch 0") | user->Commit(), 0u);
     }
-    EXPECT_EQ(user->Edit("ckpswitch 0 switch 1"), 0u);
-    Commit();
-    Commit();
-    EXPECT_GT(Normal().size(), list.size());
 }
 
 class CheckpointsOnlyByHand : public CheckpointScenario

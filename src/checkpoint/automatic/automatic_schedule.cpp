@@ -176,8 +176,8 @@ uint32_t CFG_OnAtomClassIsChkPointSW(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOC
             if (usOper == CFG_ATOM_SET && !DEP_SessionIsRollback(CMF_GetSessionID(pstReq)))
                 pstLocal->stCheckpoint.uiSwitchMark = 1;
             return usOper == CFG_ATOM_CREATE || usOper == CFG_ATOM_SET ? CFG_ChkPointSwitchStateSet(&stRec, pstLocal)
-                   : usOper == CFG_ATOM_DELETE                         ? CFG_OK
-                                                                       : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
+                   : usOper == CFG_ATOM_DELETE ? CFG_SetCkpAutoSaveByPafVal(stRec.uiVsId, pstLocal)
+                                               : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
         });
 }
 
