@@ -93,6 +93,17 @@ TEST_F(StandbyState, ASwitchOverInTheMidstOfADailyCheckpointCostsNone)
     EXPECT_THAT(AskOther("display checkpoints"), HasSubstr("20270101"));
 }
 
+TEST_F(StandbyState, ADelayedSaveIsMadeByTheBoardThatTakesOver)
+{
+    Configure({"autosave 0 delayed 1 delay 5 cpu 100"}, "kept.cfg");
+    Fill();
+    SwitchOver();
+    AskOther("port port7\ncommit");
+    TakeOver();
+    PassMinutes(6);
+    EXPECT_THAT(Content("home/kept.cfg"), HasSubstr("port port7"));
+}
+
 // Neither leaves a candidate on the standby, which a take-over would commit.
 TEST_F(StandbyState, CommitsThatEndEarlyLeaveNothingThere)
 {

@@ -341,8 +341,10 @@ uint32_t CFG_AutoSaveStartTimerByCB(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA
 
 void CFG_AutoSaveOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
 {
-    ForEachRunningDomain(pstLocal,
-                         [=](CFG_AUTOSAVE_CB *pstAutoSave) { CFG_AutoSaveStartTimerByCB(pstAutoSave, pstLocal); });
+    ForEachRunningDomain(pstLocal, [=](CFG_AUTOSAVE_CB *pstAutoSave) {
+        CFG_AutoSaveStartTimerByCB(pstAutoSave, pstLocal);
+        DelaySaveAgain(pstAutoSave, pstLocal); // the other board's has gone with it
+    });
 }
 
 void CFG_AutoSaveOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
