@@ -226,8 +226,11 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
     CMF_InsertDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, 0, 0);
     CFG_BAK_TRANS *pstTrans = CFG_CreateBackupTrans(uiTransId, usEvent, pstLocal);
     if (!pstTrans) {
+        const uint32_t uiHaPolicy = ComposePolicy(usEvent);
+        TraceEnd(stTrace, CFG_ERR_MALLOC_FAILED, uiHaPolicy);
+        if (uiHaPolicy != CFG_HA_POLICY_NONE)
+            CFG_ExecHaPolicyOnException(uiHaPolicy, nullptr, CFG_ERR_MALLOC_FAILED, pstLocal);
         Notify(pstRow, CFG_BAK_NOTIFY_FAILED, CFG_ERR_MALLOC_FAILED, pvHandle, pstLocal);
-        TraceEnd(stTrace, CFG_ERR_MALLOC_FAILED, CFG_HA_POLICY_NONE);
         return Fail(CFG_ERR_MALLOC_FAILED, "pstBakTrans");
     }
     pstTrans->uiTimeOut = std::max(uiMs, CFG_BAK_MIN_TIMEOUT);
