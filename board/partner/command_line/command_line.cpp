@@ -155,7 +155,8 @@ private:
                                 PLT_NowMs() - since < LONGEST_LINE_MS;
                  ++tries)
                 reply = co_await session.Edit(line);
-            if (reply.result && !(isOfOther && HasNothingToUndo(line, ViewOf(session.Id()))))
+            if (reply.result && !session.IsMissedByStandby(reply) &&
+                !(isOfOther && HasNothingToUndo(line, ViewOf(session.Id()))))
                 play.warnings.push_back(model::WithoutSecrets(line) + ": " + Reason(session, reply.result));
             if (sender) {
                 sender->atLine = nullptr;
