@@ -663,7 +663,7 @@ Task<uint32_t> Console::Commit(std::string text)
         else
             co_return Misused("commit");
     }
-    if (IsNoUserLabel(wish.label.c_str())) { // the component asks this only of a label that is set afterwards
+    if (IsNoUserLabel(wish.label.c_str())) { // the component refuses a digit only in a label that is set afterwards
         Write("a label does not begin with a digit, and is not \"-\"\n");
         co_return CFG_INFO_LABEL_INVALID;
     }

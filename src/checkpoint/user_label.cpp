@@ -119,6 +119,8 @@ uint32_t RefuseLabelledCheckpoint(uint32_t uiVrID, const char *szLabel, CFG_LOCA
 {
     if (RunsProtected(pstLocal))
         return CFG_INFO_DCN_PROTECTED;
+    if (strcmp(szLabel, "-") == 0) // stands for none
+        return CFG_INFO_LABEL_INVALID;
     if (CFG_GetLabeledCkpNum(uiVrID, pstLocal) >= pstLocal->stCheckpoint.uiMaxLabelNum)
         return CFG_INFO_LABEL_TOO_MANY;
     return CFG_CheckIsLabelExist(uiVrID, szLabel, CFG_CKP_LABEL_LEN, pstLocal) ? uint32_t{CFG_INFO_LABEL_EXISTS}
