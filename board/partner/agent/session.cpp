@@ -124,7 +124,7 @@ Task<Reply> Session::Edit(std::string line)
     const Configuration mine = ViewOf(id);
     std::optional<Command> command = ReadCommand(line, mine, error, Misfits::Refused, &isErrorOfForm);
     if (command)
-        error = ObjectionTo(command->row.View(), mine, !replays);
+        error = ObjectionTo(command->row.View(), mine, !replays && !command->undo);
     if (!command || !error.empty())
         co_return Reply{error.empty() ? CFG_OK : CFG_ERR_PARA_INVALID, nullptr};
     std::vector<uint8_t> block = BlockOf(*command, mine);
