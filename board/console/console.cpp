@@ -422,6 +422,8 @@ Task<uint32_t> Console::Obey(std::string line)
     for (const Command &command : Commands()) {
         if (name != command.name)
             continue;
+        if (name == command.usage && name != "save" && !words.Rest().empty())
+            co_return Misused(name); // "shutdown PORT" and "discard PORT" mean something else to many
         uint32_t result = command.needsSession ? co_await Open() : CFG_OK;
         if (!result)
             result = co_await (this->*command.run)(std::string(words.Rest()));

@@ -118,6 +118,7 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"display history", "no commit is recorded yet"},
         {"prot port1", "no such command or class: prot"},
         {"display prot port1", "no such command or class: prot"},
+        {"shutdown port0", "usage: shutdown"},
         {"display port port9", "there is no such object"},
         {"rollback 77", "there is no such checkpoint"},
         {"portaddr port1 1.2.3.4\nundo port port1", "portaddr port1 1.2.3.4 refers to it"},
