@@ -230,6 +230,10 @@ int OpenConsole(const Options &options, bool isAtTerminal)
         }
         if (!own && !HasBoard(options.root)) {
             own = StartBoard(options, !isAtTerminal);
+            if (own < 0) { // -1 would mean all processes below
+                perror("the board cannot be started");
+                return 1;
+            }
             if (isAtTerminal)
                 printf("The board is in %s and starts.\n", options.root.c_str());
         }
