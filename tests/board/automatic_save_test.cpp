@@ -22,6 +22,16 @@ class AutomaticSaveScenario : public BoardScenario
 protected:
     static constexpr uint32_t MINUTE = 60000;
 
+    AutomaticSaveScenario() // its times are in GMT
+    {
+        setenv("TZ", "UTC", 1);
+        tzset();
+    }
+    ~AutomaticSaveScenario() override
+    {
+        unsetenv("TZ");
+        tzset();
+    }
     void Pass(uint32_t ms)
     {
         Run([] { return false; }, ms);
