@@ -25,6 +25,17 @@ public:
 
     System board, red{.vs = RED};
 
+    // What a standby alone has no room for is in force.
+    uint32_t InForce(uint32_t result) const
+    {
+        const bool isMissed = result == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE || result == CFG_ERR_EFFECT_WITH_ERR;
+        return room != Room::PLENTY && !IsActive() && isMissed ? CFG_OK : result;
+    }
+    uint32_t Configure(uint32_t vs, std::initializer_list<std::string> lines)
+    {
+        return InForce(WithVirtualSystems<BoardPair>::Configure(vs, lines));
+    }
+
     // ---- What users ask for. They expect the answer that is due, and note what it promises.
     void Commit(System &system) { Commit(system, NewLine(system)); }
     void CommitAgain(System &system) // what is there already

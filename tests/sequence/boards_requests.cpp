@@ -33,6 +33,7 @@ void Boards::Commit(System &system, const std::string &line, bool oneStage, cons
         result = Ask(user.Session().Commit(), ENOUGH_MS).result;
     Say(line, result);
     user.End();
+    result = InForce(result);
     EXPECT_TRUE(result != 0 ? trial || MayBeRefused() : !trial) << "only a trial keeps others from committing";
     system.hasHistory |= !oneStage && With(system.running, line) != system.running;
     if (!result)
@@ -352,7 +353,7 @@ void Boards::Try()
     trial = std::make_unique<User>(*this);
     const std::string line = tried = NewLine(board);
     EXPECT_EQ(trial->Edit(line), 0u);
-    const uint32_t result = Ask(trial->Session().Commit({.kind = 3, .trialSeconds = 3600}), ENOUGH_MS).result;
+    const uint32_t result = InForce(Ask(trial->Session().Commit({.kind = 3, .trialSeconds = 3600}), ENOUGH_MS).result);
     Say("trial of " + line, result);
     EXPECT_TRUE(!result || MayBeRefused());
     if (result) {
