@@ -1,5 +1,5 @@
 // The partners that a board's component needs beside it. Those that share the component's
-// databases run in its process; each is one file.
+// databases run in its process; each has a folder.
 #pragma once
 #include <memory>
 #include <string>

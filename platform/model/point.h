@@ -7,7 +7,7 @@
 // merges what lies after it into the running database. "cfgdiff_mng.dat" holds the base. A base
 // of 0 says that the startup file is of another line of commits: no point applies to it.
 //
-// The virtual system is 0 in all calls.
+// There is one chain for the whole board: the virtual system is 0 in all calls but those about a trial or a replay.
 #pragma once
 #include <cstdint>
 

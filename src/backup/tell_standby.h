@@ -7,8 +7,8 @@
 // Without a standby each gives 0, and a notify has run inside the call. Each reports its own
 // failure; the codes are those of CFG_ExecBackupNew.
 //
-// How an event went on the standby is never what an agent hears: one that was silent or could not
-// follow is filled anew, and takes nothing away from what this board has done.
+// A standby that was silent or could not follow is filled anew, and takes nothing away from what this
+// board has done. Only who commits hears of it (event/commit_event.cpp).
 #pragma once
 #include "backup/execute.h"
 #include "backup/request_key.h"

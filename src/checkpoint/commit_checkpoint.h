@@ -32,7 +32,7 @@ extern "C" {
 
 // pstUpdate comes in zeroed and tells what the standby has to repeat. 0 also when there is no file, and nothing is
 // recorded. uiOnePhase 1: of the state that a commit or rollback is about to replace; user and time are those of the
-// one-stage commit before. A full list takes one more then, because what gives way may be where the rollback goes.
+// one-stage commit before. What gives way in a full list is never where the rollback goes.
 uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, const CFG_CKP_UPDATE_REQ *pstReq,
                                    const CFG_CKP_SAVE_RESULT *pstResult, CFG_CKP_UPDATE_REC *pstUpdate,
                                    uint32_t uiOnePhase, CFG_LOCAL_DATA *pstLocal);

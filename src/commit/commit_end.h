@@ -62,7 +62,8 @@ uint32_t CFG_DealWithRollbcak(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, uin
                               CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ContinueRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 
-// The standby commits its copy of the candidate (0) or drops it. Nobody waits for its answer.
+// The standby commits its copy of the candidate (0) or drops it, and its session is free: with CFG_ERR_RECORD_NOT_EXIST
+// also when it has no copy yet. Nobody waits for its answer.
 uint32_t CFG_EndStandbyDepository(const CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 // Releases what the commit holds, before its answer. The first three arguments are not read.
 uint32_t CFG_ClearCommitResAll(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSessionId, uint32_t uiResult,

@@ -34,7 +34,7 @@ enum CFG_VS_STATE : uint32_t {
     CFG_VS_NONE = 0, // not yet created, or deleted
     CFG_VS_RUNNING = 1,
     CFG_VS_STOPPED = 2,   // also when its restore could not begin
-    CFG_VS_RESTORING = 3, // on the standby: the active board's result is still to come
+    CFG_VS_RESTORING = 3, // its file is replayed; on the standby: the active board's result is still to come
     CFG_VS_RESETTING = 4,
 };
 

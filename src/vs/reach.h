@@ -1,5 +1,6 @@
 // Where the configuration of a virtual system is, and what a session may reach of the virtual systems. The users of a
-// detached one reach their own only; those of the logical system reach all; and who has no session is no user.
+// detached one reach their own only; those of the logical system reach all (but not each session: session_display.h); and
+// who has no session is no user.
 #pragma once
 #include "cfg.h"
 

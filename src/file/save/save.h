@@ -12,6 +12,7 @@
 //   thread: the files to their places      CFG_SaveThreadFinishProc        without a thread: done at once
 //   [instead: own messages, for a section] CFG_SaveStartupTerRspOnNormal   merged into the startup file piece by piece
 //                                          CFG_SaveFinalProcTerForTerRsp   startup file unlocked, success recorded
+//                                          CFG_DeleteSaveContext           the points build on the new database
 //   standby: the same files                CFG_Bakevt_HeldAnswerNotify     the answer; that of a failure doesn't wait
 //
 // Startup files are touched only when all has been written: until then a failure leaves them as they were. The

@@ -31,7 +31,8 @@ uint32_t CFG_SendSaveTerMsg(DMS_MSG *pstReq, uint32_t uiRet, const CFG_SAVE_CONT
 // The save has waited too long.
 CFG_WAIT_TIMEOUT_FN CFG_SaveMsgTimeoutProc;
 
-// Frees a CFG_SAVE_CONTEXT and all that it holds.
+// The very end of a save, when its request goes: the next start builds on the saved database, the standby gets the files,
+// alarms end. Then the context and all that it holds are freed.
 void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal);
 
 // Tells the requester to wait, and the DBMS component that its middle answer arrived.

@@ -11,7 +11,7 @@ extern "C" {
 uint32_t CFG_CopyStartupFileFromDat(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CopyStartupFileFromRelDB(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal);
 
-// A name that nobody can guess; 128 bytes. The second deletes what a domain has left of such files.
+// A name that nobody can guess; 128 bytes. The second deletes one such file of the domain.
 uint32_t CFG_MakeSendCliExecFileName(uint32_t uiLrID, uint32_t uiVrID, char *szName, CFG_LOCAL_DATA *pstLocal);
 void CFG_ClearSendCliExecTmpFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 

@@ -172,7 +172,7 @@ struct CFG_LOCAL_DATA {
     CFG_VS_HANDLES<CFG_TESTRUN_HANDLE> stTestrun;
     CFG_VS_HANDLES<CFG_VS_SAVECKP_NODE> stSaveCkp;
 
-    // Configuration identifiers. Written by frame/state/configuration_id and a take-over; mirrored.
+    // Configuration identifiers. Written by frame/state/configuration_id, a start and a take-over; mirrored.
     uint32_t uiConfigID;
     uint32_t uiSyncDiffConfigID; // as of the last save or restore (also checkpoint/); synchronisation starts here
     char *pszCfgFlow;            // 800 bytes of "%u,%u,%u" joined by ";"
@@ -198,16 +198,18 @@ struct CFG_LOCAL_DATA {
     uint16_t APPCfgDataQID;
     uint32_t CurrStartupPolicy; // CFG_STARTUP_POLICY
     uint32_t uiFinalRestoreType;
-    uint8_t ucRestoreFlags; // CFG_2ND_RESTORE, CFG_2ND_RESTORE_FINISH
-    uint32_t isCfg2dbRestore;
-    DLL_LIST stDbStateList; // CFG_DB_STATE_REC; not empty while configuration data are deleted; mirrored
-    uint8_t DcnStartupMode; // mirrored
+    uint8_t ucRestoreFlags;   // CFG_2ND_RESTORE, CFG_2ND_RESTORE_FINISH
+    uint32_t isCfg2dbRestore; // also backup/batch
+    DLL_LIST stDbStateList;   // CFG_DB_STATE_REC; not empty while configuration data are deleted; mirrored
+    uint8_t DcnStartupMode;   // mirrored
 
     // Written by file/save.
     uint32_t uiSavePolicy; // of the last save
 
+    // Written by ha/role.
+    uint32_t ConfigSchMode; // 0 no-wait, 1 wait, 2 invalid
+
     // Written by debug/.
-    uint32_t ConfigSchMode;  // 0 no-wait, 1 wait, 2 invalid
     DLL_LIST stPktTraceList; // its uiCount is the displays' NodeCounter
 
     // May take a message before the component does. Null, unless a product's library puts one here.

@@ -7,7 +7,7 @@
 //   the same, where the product keeps it     the product                   the product, and that function
 //   the startup mode                         data/qebfile.ini              file/startup/startup_mode.h
 //   a start of another kind, once            board.ini, "restore_mode"     the operator
-//   the base of the points; 0: none counts   box/cfgdiff_mng.dat           file/startup/point_base.h
+//   the base of the points; 0: none counts   box/cfgdiff_mng.dat           file/startup/ by its table; a standby's batch
 //   what runs, if the points build on that   box/running.dat               file/startup/running_store.h
 //   whether somebody has chosen that file,   data/qebfile.ini              file/startup/choice.h
 //     or has deleted it
