@@ -157,7 +157,8 @@ void Console::Take(std::optional<std::string> text)
         lines.push_back(std::nullopt);
     for (size_t begin = 0, end; text && begin <= text->size(); begin = end + 1) {
         end = std::min(text->find('\n', begin), text->size());
-        lines.push_back(text->substr(begin, end - begin));
+        const bool hasReturn = end > begin && (*text)[end - 1] == '\r'; // as scripts from some systems have
+        lines.push_back(text->substr(begin, end - begin - hasReturn));
     }
     if (waiting)
         std::exchange(waiting, {}).resume();
@@ -752,14 +753,15 @@ Task<uint32_t> Console::Save(std::string text)
 {
     std::string name;
     const uint32_t mine = VsOf(session.Id());
-    const bool isAll = text == "all", isUsual = isAll || !Words(text).Next(name);
-    if (isUsual)
-        name = mine ? CFG_USUAL_VS_STARTUP : CFG_USUAL_STARTUP;
+    const std::string usual = mine ? CFG_USUAL_VS_STARTUP : CFG_USUAL_STARTUP;
+    const bool isAll = text == "all";
+    if (isAll || !Words(text).Next(name))
+        name = usual;
     // The component would save under some names that it does not take for the next start.
     if (!CFG_ValidateFileName(name.c_str(), nullptr))
         co_return Show(CFG_ERR_FILENAME_INVALID);
-    // Without a startup file yet, a copy becomes that.
-    const bool isCopy = !isUsual && !NextStartupFile(mine).empty();
+    // A copy becomes the startup file where there is none yet, and where the next start gives only what was saved.
+    const bool isCopy = name != usual && !NextStartupFile(mine).empty() && SavesEachCommit(g_pstCfgThis->stPolicy);
     Reply reply;
     if (isAll)
         reply = co_await session.SaveAll(name);

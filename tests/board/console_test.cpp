@@ -191,6 +191,7 @@ TEST_F(Console, AScriptEndsWhereALineIsRefused)
     for (const auto &[line, words] : CASES)
         EXPECT_THAT(RunProgram(folder, many + line + "\ncommit"), HasSubstr(words));
     EXPECT_THAT(RunProgram(folder, "display"), Not(HasSubstr("many")));
+    EXPECT_THAT(RunProgram(folder, "port port7\r\nvalidate\r\ncommit\r\ndisplay port\r\n"), HasSubstr("port port7"));
 }
 
 // Somebody has written his configuration by hand.
@@ -613,6 +614,19 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start, which gives the running conf"));
     EXPECT_EQ(board::NoteOnChoice(), "");
     EXPECT_THAT(Type({"startup old.cfg", "rollback last 1"}), HasSubstr("and no longer that of old.cfg."));
+    EXPECT_THAT(Type({"startup old.cfg", "save startup.dat", "display files"}),
+                HasSubstr("startup.dat  (for the next start"));
+}
+
+class OperatorWithoutPoints : public SecondOperator
+{
+    std::string MoreModel() const override { return "row extpolicy 10=0"; }
+};
+
+TEST_F(OperatorWithoutPoints, KeepsHisCommitsByASaveUnderAnyName)
+{
+    EXPECT_THAT(Type({"save", "port more", "commit", "save lab.dat", "display files"}),
+                HasSubstr("lab.dat  (for the next start)\n"));
 }
 
 } // namespace
