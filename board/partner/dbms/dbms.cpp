@@ -62,6 +62,8 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
         if (!result && !DEP_ObjCBGetThisObj(session.usSsnId, object, &block, nullptr))
             result = WriteObjectAgain(&session, object, block, g_pstCfgThis);
     }
+    if (result == PLT_ERR_NOT_FOUND) // somebody else has deleted what it had found as it wants it
+        result = CFG_ERR_CONFIG_CONFLICT;
     if (result)
         PLT_StoreExchange(candidate, before);
     const uint32_t end = result ? countAtoms() : first;
