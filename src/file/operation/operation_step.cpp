@@ -20,6 +20,7 @@
 #include "platform/depository/system_state.h"
 #include "platform/helpers/startup_profile.h"
 #include "platform/system/archive.h"
+#include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 #include "restore/board_state.h"
 #include "session/lock/startup_lock.h"
@@ -104,7 +105,10 @@ uint32_t OfferToStation(const Step &step)
         return uiRet;
     if (uint32_t uiRet = CFG_MoveFile(step.stQvcm.szTmpPath, szPath, 1, step.pstLocal))
         return Fail(uiRet, "CFG_MoveFile");
-    return CFG_QVOPT_WaitZftpTrans(&step.stQvcm, szPath, step.pstContext, step.pstLocal);
+    const uint32_t uiRet = CFG_QVOPT_WaitZftpTrans(&step.stQvcm, szPath, step.pstContext, step.pstLocal);
+    if (uiRet)
+        PLT_RemoveFile(szPath);
+    return uiRet;
 }
 
 // During a recovery nobody else can lock the file. A station keeps nobody from it: its server may hang.
