@@ -123,6 +123,7 @@ uint32_t CFG_HaActionRebootSelf(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_HaActionNotifyPeerAsync(CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiRet = CFG_ConfigAsyncNotify(pstLocal);
+    pstLocal->stBackup.bNoticeDue = uiRet == CFG_ERR_MALLOC_FAILED;
     if (uiRet)
         Fail(uiRet, "MasterSendAsyncFail");
     DEP_SetLastStr("Slave config async.");
@@ -136,6 +137,14 @@ uint32_t CFG_HaActionNotifyPeerAsync(CFG_LOCAL_DATA *pstLocal)
     CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_ERR_CONFIG_ASYNC,
                              "MyCid=0x%x, MsgNum in QEB_MSG_QUE_ID_APP_1ST = 0x%x.", pstLocal->ThisCid, uiNum);
     return uiRet;
+}
+
+void RepeatDueNotice(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_BACKUP_CB &stBackup = pstLocal->stBackupCb;
+    bool &bDue = pstLocal->stBackup.bNoticeDue;
+    bDue = bDue && stBackup.HaState == CFG_HA_STATE_INVALID && stBackup.BatchState == CFG_BATCH_END &&
+           CFG_ConfigAsyncNotify(pstLocal) == CFG_ERR_MALLOC_FAILED;
 }
 
 uint32_t CFG_VsConfigRestoreOnPromPrimary(CFG_LOCAL_DATA *pstLocal)

@@ -22,6 +22,8 @@ struct CFG_VR_CTRL_CB;
 
 // Nothing that the domain had under way goes on: queues, locks and lists are empty. It stays.
 void RenewDomain(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal);
+// The standby hears that it is to be filled anew, if there was no memory to tell it. Until then it gets nothing more.
+void RepeatDueNotice(CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

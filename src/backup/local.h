@@ -9,6 +9,9 @@ struct CFG_BACKUP_LOCAL {
     // Written by event/commit_event.
     CFG_REQUEST_KEY stMissedCommit; // the last one that is in force here, and has failed on the standby alone
 
+    // Written by exception_policy.
+    bool bNoticeDue; // the standby is to be filled anew, and there was no memory to tell it
+
     // Written by standby/received_file.
     CFG_RECEIVED_FILE stReceivedFile;
 

@@ -43,11 +43,11 @@ constexpr uint16_t BUSY_STATE = 4;
 uint32_t FinishWithBackup(const WokenCommit &stWoken, CFG_COMMIT_CDB_BAK_CB *pstHandle)
 {
     CFG_InitBeginDeleteDepositoryTime(stWoken.Commit(), stWoken.pstLocal);
-    const uint32_t uiCommitRet = pstHandle->uiCommitRet;
     uint32_t uiRet = AskStandby(CFG_BAKEVT_COMMIT_CDB, Block<void>(pstHandle), *stWoken.pstContext, stWoken.pstLocal);
     if (!uiRet)
         return CFG_OK;
-    if (!uiCommitRet)
+    // An application's failure comes first.
+    if (const CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit(); pstCommit && !pstCommit->uiAppResult)
         stWoken.pstLocal->stBackup.stMissedCommit = RequestKey(*stWoken.pstContext);
     return CFG_ContinueCommitCDB(stWoken.pstContext, uiRet, stWoken.pstLocal, stWoken.ppstRsp);
 }

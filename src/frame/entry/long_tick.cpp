@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "backup/exception_policy.h"
 #include "backup/standby/no_room.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/registration.h"
@@ -113,6 +114,7 @@ uint32_t CFG_MsgLongTimeProcTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
         CFG_CommitInterruptedSaveRestoreProc(pstLocal);
         CFG_UnsavedProc(pstLocal);
         KeepMissedCommits(pstLocal);
+        RepeatDueNotice(pstLocal);
     } else {
         RefillWhenThereIsRoom(pstLocal);
     }
