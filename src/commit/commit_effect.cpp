@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <utility>
 
-#include "backup/event/checkpoint_event.h"
+#include "backup/event/commit_event.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/configuration_point.h"
@@ -46,9 +46,7 @@ uint32_t FinishWithBackup(const WokenCommit &stWoken, CFG_COMMIT_CDB_BAK_CB *pst
     uint32_t uiRet = AskStandby(CFG_BAKEVT_COMMIT_CDB, Block<void>(pstHandle), *stWoken.pstContext, stWoken.pstLocal);
     if (!uiRet)
         return CFG_OK;
-    // An application's failure comes first.
-    if (const CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit(); pstCommit && !pstCommit->uiAppResult)
-        stWoken.pstLocal->stBackup.stMissedCommit = RequestKey(*stWoken.pstContext);
+    uiRet = AnswerWithStandby(*stWoken.pstContext, uiRet, stWoken.pstLocal);
     return CFG_ContinueCommitCDB(stWoken.pstContext, uiRet, stWoken.pstLocal, stWoken.ppstRsp);
 }
 

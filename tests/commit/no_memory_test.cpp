@@ -64,4 +64,13 @@ TEST_F(NoMemory, AnApplicationsFailureIsToldAllTheSame)
     EXPECT_FALSE(user.Session().IsMissedByStandby(user.Reply()));
 }
 
+TEST_F(NoMemory, TheComponentsOwnCommitsGoOnWithoutTheStandby)
+{
+    Fill();
+    eventWithoutMemory = CFG_BAKEVT_COMMIT_CDB;
+    EXPECT_EQ(Wait(ConfigureInside(Host().App(), "port own")), 0u);
+    EXPECT_EQ(eventWithoutMemory, NONE);
+    EXPECT_THAT(Running(), testing::HasSubstr("port own"));
+}
+
 } // namespace

@@ -268,6 +268,15 @@ static uint32_t ResultOnBoth(uint32_t uiMasterRet, uint32_t uiSlaveRet, CFG_REQU
     return CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, uiSlaveRet);
 }
 
+uint32_t AnswerWithStandby(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiStandbyRet, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(&stContext);
+    const uint32_t uiMasterRet = pstCommit ? pstCommit->uiAppResult : uint32_t{CFG_OK};
+    const uint32_t uiRet = ResultOnBoth(uiMasterRet, uiStandbyRet, RequestKey(stContext), pstLocal);
+    const bool bOwn = IsOwnId(CFG_CommMsgSendIdGet(stContext.pMsg), pstLocal); // goes on without the standby
+    return bOwn ? uiMasterRet : uiRet;
+}
+
 uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     Block<CFG_COMMIT_CDB_BAK_CB> pstCommitCDB(static_cast<CFG_COMMIT_CDB_BAK_CB *>(pvHandle));
@@ -277,14 +286,9 @@ uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *
     CFG_WAIT_MSG_BUF *pstContext = pstCommitCDB ? FindWaitingRequest(pstCommitCDB->stRequest, pstLocal) : nullptr;
     if (uint32_t uiRet = CheckCommitRequest(pstContext))
         return uiRet;
-    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
-    if (!pstCommit)
+    if (!CommitContext(pstContext))
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
-
-    const uint32_t uiMasterRet = pstCommitCDB->uiCommitRet ? pstCommitCDB->uiCommitRet : pstCommit->uiAppResult;
-    const uint32_t uiRet = ResultOnBoth(uiMasterRet, uiResult, pstCommitCDB->stRequest, pstLocal);
-    const bool bOwn = IsOwnId(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal); // goes on without the standby
-    return EndMirroredCommit(pstContext, bOwn ? uiMasterRet : uiRet, pstLocal);
+    return EndMirroredCommit(pstContext, AnswerWithStandby(*pstContext, uiResult, pstLocal), pstLocal);
 }
 
 uint32_t CFG_Bakevt_DestroyDepositoryCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)

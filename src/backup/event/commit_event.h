@@ -36,3 +36,7 @@ uint32_t CFG_BakDestructSycLrObjNode(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *ps
 uint32_t CFG_GetCommitRetcodeFromMasterAndSlave(uint32_t uiMasterRet, uint32_t uiSlaveRet);
 
 } // extern "C"
+
+// What the requester of a stored commit hears when the standby has answered, or could not be asked. Notes one that has
+// failed on the standby alone.
+uint32_t AnswerWithStandby(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiStandbyRet, CFG_LOCAL_DATA *pstLocal);
