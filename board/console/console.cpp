@@ -420,10 +420,11 @@ Task<uint32_t> Console::Obey(std::string line)
     Words words(line);
     std::string name;
     words.Next(name);
+    const auto takesWords = [&](const Command &command) { return name == command.name && name != command.usage; };
     for (const Command &command : Commands()) {
         if (name != command.name)
             continue;
-        if (name == command.usage && name != "save" && !words.Rest().empty())
+        if (!words.Rest().empty() && std::ranges::none_of(Commands(), takesWords))
             co_return Misused(name); // "shutdown PORT" and "discard PORT" mean something else to many
         uint32_t result = command.needsSession ? co_await Open() : CFG_OK;
         if (!result)

@@ -428,11 +428,10 @@ TEST_F(Transfers, TftpAndIpv6)
 {
     FileServer tftp("tftp");
     std::optional<FileServer> six;
+    std::vector<FileServer *> servers{&tftp};
     if (HasIpv6())
-        six.emplace("ftp", "::1");
-    for (FileServer *server : {&tftp, six ? &*six : nullptr}) {
-        if (!server)
-            continue;
+        servers.push_back(&six.emplace("ftp", "::1"));
+    for (FileServer *server : servers) {
         auto row = [&](uint32_t type, const char *file) {
             Row made = NewRow(type, file, server == &tftp ? CFG_TRANSFER_TFTP : CFG_TRANSFER_FTP, server->Port());
             if (server != &tftp) {
