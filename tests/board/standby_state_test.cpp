@@ -41,13 +41,12 @@ protected:
 
 TEST_F(StandbyState, ALockByNameHoldsOverASwitchOverAndBack)
 {
-    EXPECT_EQ(CommitAs("bob", "userlock 0 locked 1 user bob"), 0u);
-    const uint32_t id = CFG_GetUserNameLockCB(0, 0, Local())->uiId;
+    EXPECT_EQ(CommitAs("bob", "userlock 0 locked 1 user bob id 7"), 0u);
     Fill();
     SwitchOver();
     TakeOver();
     EXPECT_NE(CommitAs("anna", "port port1 mtu 1111"), 0u);
-    EXPECT_EQ(CFG_GetUserNameLockCB(0, 0, Local())->uiId, id);
+    EXPECT_EQ(CFG_GetUserNameLockCB(0, 0, Local())->uiId, 7u);
     EXPECT_EQ(CommitAs("bob", "port port1 mtu 2222"), 0u);
 }
 
