@@ -157,8 +157,9 @@ void Console::Take(std::optional<std::string> text)
         lines.push_back(std::nullopt);
     for (size_t begin = 0, end; text && begin <= text->size(); begin = end + 1) {
         end = std::min(text->find('\n', begin), text->size());
-        const bool hasReturn = end > begin && (*text)[end - 1] == '\r'; // as scripts from some systems have
-        lines.push_back(text->substr(begin, end - begin - hasReturn));
+        std::string line = text->substr(begin, end - begin);
+        line.erase(line.find_last_not_of(" \t\r") + 1); // the blank behind a completed word, and a script's DOS ends
+        lines.push_back(std::move(line));
     }
     if (waiting)
         std::exchange(waiting, {}).resume();

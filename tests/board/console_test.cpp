@@ -192,6 +192,9 @@ TEST_F(Console, AScriptEndsWhereALineIsRefused)
         EXPECT_THAT(RunProgram(folder, many + line + "\ncommit"), HasSubstr(words));
     EXPECT_THAT(RunProgram(folder, "display"), Not(HasSubstr("many")));
     EXPECT_THAT(RunProgram(folder, "port port7\r\nvalidate\r\ncommit\r\ndisplay port\r\n"), HasSubstr("port port7"));
+    EXPECT_THAT(RunProgram(folder, "port port8 descr \"a \" \ncommit label a \nsave all \ndisplay history \n"
+                                   "display files \t\ndisplay portaddr \nhelp port \ndisplay port port8 "),
+                testing::EndsWith("\nport port8 descr \"a \"\n"));
 }
 
 // Somebody has written his configuration by hand.
