@@ -22,6 +22,7 @@ namespace
 {
 
 volatile sig_atomic_t interrupted, isOtherTerminal;
+constexpr char BELOW[] = "\n\033[J"; // without what a long line has there
 
 void OnInterrupt(int)
 {
@@ -111,7 +112,7 @@ Terminal::Terminal(Link connection, bool isAtTerminal) : link(std::move(connecti
     }
     sigprocmask(SIG_BLOCK, &held, nullptr);
     const char *kind = getenv("TERM");
-    if (!kind || !*kind || strcmp(kind, "dumb") == 0)
+    if (!kind || !*kind || strcmp(kind, "dumb") == 0 || !isatty(STDOUT_FILENO)) // as behind "| tee"
         return;
     if (const char *letters = setlocale(LC_CTYPE, ""); !letters || strcmp(letters, "C") == 0)
         setlocale(LC_CTYPE, "C.UTF-8");
@@ -132,6 +133,20 @@ Terminal::Terminal(Link connection, bool isAtTerminal) : link(std::move(connecti
     el_set(editor, EL_BIND, "^I", "complete", nullptr);
     el_set(editor, EL_BIND, "?", "explain", nullptr);
     el_set(editor, EL_BIND, "^R", "em-inc-search-prev", nullptr);
+    constexpr const char *KEYS[][2] = {
+        // which many terminals have whatever their description says: Home, End, Delete, and the arrows with Ctrl
+        {"\\e[1~", "ed-move-to-beg"},
+        {"\\e[4~", "ed-move-to-end"},
+        {"\\e[3~", "ed-delete-next-char"},
+        {"\\e[1;5C", "em-next-word"},
+        {"\\e[1;5D", "ed-prev-word"},
+        // Insert and the page keys
+        {"\\e[2~", "ed-ignore"},
+        {"\\e[5~", "ed-ignore"},
+        {"\\e[6~", "ed-ignore"},
+    };
+    for (const auto &[key, action] : KEYS)
+        el_set(editor, EL_BIND, key, action, nullptr);
 }
 
 Terminal::~Terminal()
@@ -218,7 +233,7 @@ int Terminal::WaitForKey()
         std::string text;
         isGone = !link.Receive(kind, text) || kind == Packet::LEAVE;
         if (isAtTerminal && std::exchange(hasPrompt, false))
-            Show(editor ? "\r\033[K" : "\n"); // in the place of the prompt
+            Show(editor ? "\r\033[J" : "\n"); // in the place of the prompt
         if (kind == Packet::LEAVE)
             lastWords = text;
         if (isGone)
@@ -244,7 +259,7 @@ void Terminal::ShowLine()
         return;
     el_set(editor, EL_PREP_TERM, 1);
     el_resize(editor);
-    Show("\r\033[K"); // the editor writes its line where the cursor is
+    Show("\r\033[J"); // the editor writes its line where the cursor is
     el_set(editor, EL_REFRESH);
 }
 
@@ -253,7 +268,7 @@ std::optional<std::string> Terminal::Read()
     std::optional<std::string> line = editor ? ReadEdited() : ReadPlain();
     while (!line && interrupted && !isGone) {
         interrupted = 0;
-        Show("\n");
+        Show(editor ? BELOW : "\n");
         line = editor ? ReadEdited() : ReadPlain();
     }
     return line;
@@ -309,6 +324,19 @@ Terminal &Terminal::Of(EditLine *line)
     return *static_cast<Terminal *>(own);
 }
 
+// Its words stand in a second row.
+bool IsSearching(EditLine *editor)
+{
+    const LineInfo *line = el_line(editor);
+    return std::find(line->buffer, line->lastchar, '\n') != line->lastchar;
+}
+
+bool HasMoreKeys()
+{
+    pollfd keys{STDIN_FILENO, POLLIN, 0};
+    return poll(&keys, 1, 0) > 0;
+}
+
 int Terminal::NextLetter(EditLine *line, wchar_t *letter)
 {
     mbstate_t state{};
@@ -320,6 +348,9 @@ int Terminal::NextLetter(EditLine *line, wchar_t *letter)
         char byte;
         if (read(STDIN_FILENO, &byte, 1) <= 0)
             return 0;
+        // An arrow ends a search, which takes only its first letter: the others would get into the line.
+        if (byte == '\033' && IsSearching(line) && HasMoreKeys())
+            el_push(line, "\033");
         const size_t read = mbrtowc(letter, &byte, 1, &state);
         if (read <= 1)
             return 1;
@@ -390,11 +421,9 @@ unsigned char Terminal::Complete(EditLine *editor, int)
         return CC_ERROR;
     if (count == 1)
         common += ' ';
-    if (common.size() > typed) {
-        el_insertstr(editor, common.c_str() + typed);
+    if (common.size() > typed && !el_insertstr(editor, common.c_str() + typed)) // not a part of a letter
         return CC_REFRESH;
-    }
-    Show("\n" + all + "\n");
+    Show(BELOW + all + "\n");
     return CC_REDISPLAY;
 }
 
@@ -402,14 +431,13 @@ unsigned char Terminal::Complete(EditLine *editor, int)
 unsigned char Terminal::Explain(EditLine *editor, int key)
 {
     const std::string begun(BeforeCursor(editor));
-    pollfd keys{STDIN_FILENO, POLLIN, 0};
-    if (IsInQuotes(begun) || poll(&keys, 1, 0) > 0) { // a question mark of a text, or of one that is pasted
+    if (IsInQuotes(begun) || HasMoreKeys()) { // a question mark of a text, or of one that is pasted
         const char itself[] = {static_cast<char>(key), '\0'};
         el_insertstr(editor, itself);
         return CC_REFRESH;
     }
     constexpr size_t WIDTH_OF_WORD = 18, MANY = 8;
-    std::string text = "?\n";
+    std::string text = std::string("?") + BELOW;
     const auto choices = Of(editor).Choices(begun);
     for (auto first = choices.begin(), last = first; first != choices.end(); first = last) {
         const auto &[word, meaning] = *first;
