@@ -127,7 +127,7 @@ std::span<const Console::Command> Console::Commands()
         {"unlock", "unlock", "lets them again", &Console::Unlock, true},
         {"save", "save", "keeps the running configuration for the next start", &Console::Save, true},
         {"save", "save all", "the same for every virtual system", &Console::Save, true},
-        {"save", "save NAME.dat", "keeps a copy under that name", &Console::Save, true},
+        {"save", "save NAME.cfg", "keeps a copy under that name", &Console::Save, true},
         {"startup", "startup FILE", "chooses another saved configuration for the next start", &Console::Startup, true},
         {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
         {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
@@ -762,18 +762,18 @@ Task<uint32_t> Console::Save(std::string text)
     // The component would save under some names that it does not take for the next start.
     if (!CFG_ValidateFileName(name.c_str(), nullptr))
         co_return Show(CFG_ERR_FILENAME_INVALID);
-    // A copy becomes the startup file where there is none yet, and where the next start gives only what was saved.
-    const bool isCopy = name != usual && !NextStartupFile(mine).empty() && SavesEachCommit(g_pstCfgThis->stPolicy);
     Reply reply;
     if (isAll)
         reply = co_await session.SaveAll(name);
     else
         reply = co_await session.Save(name);
-    if (!reply.result && !isCopy && name != NextStartupFile(mine)) {
+    if (!reply.result && name == usual && name != NextStartupFile(mine)) {
         reply = co_await session.SetStartup(name, true);
         if (reply.result)
             Print("%s is saved, but not chosen for the next start:\n", name.c_str());
     }
+    if (!reply.result)
+        Write(NoteOnSave(name, mine));
     co_return co_await Show(reply);
 }
 

@@ -18,9 +18,7 @@
 #include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/user_label.h"
 #include "file/configuration_file.h"
-#include "file/startup/point_base.h"
 #include "query/application/application_file_query.h"
-#include "vs/held_file.h"
 
 namespace board
 {
@@ -198,11 +196,8 @@ Task<uint32_t> Console::DisplayFiles()
 {
     const uint32_t mine = VsOf(session.Id());
     const std::string next = NextStartupFile(mine);
-    // A commit behind the choice of a file counts, though the file keeps its place.
-    const bool isReplayed = mine && IsFileHeld(mine, nullptr, g_pstCfgThis) == HeldFile::TO_REPLAY;
-    const char *const note = !isReplayed && DoesNextStartContinue(g_pstCfgThis)
-                                 ? "  (for the next start, which gives the running configuration)"
-                                 : "  (for the next start)";
+    const char *const note = GoesOnAtNextStart(mine) ? "  (for the next start, which gives the running configuration)"
+                                                     : "  (for the next start)";
     for (const std::string &name : SavedFiles(mine))
         Print("%s%s\n", name.c_str(), name == next ? note : "");
     co_return CFG_OK;

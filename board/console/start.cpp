@@ -20,6 +20,7 @@
 #include "file/startup/startup_copy.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "ha/upgrade/upgrade.h"
 #include "platform/model/point.h"
 #include "platform/system/place.h"
 #include "restore/dcn.h"
@@ -124,6 +125,12 @@ std::string NextStartupFile(uint32_t vs)
     return name;
 }
 
+bool GoesOnAtNextStart(uint32_t vs)
+{
+    const bool isReplayed = vs && IsFileHeld(vs, nullptr, g_pstCfgThis) == HeldFile::TO_REPLAY;
+    return !isReplayed && DoesNextStartContinue(g_pstCfgThis);
+}
+
 std::string OtherStartupFile()
 {
     if (!g_pstCfgThis || g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
@@ -148,8 +155,17 @@ std::string NoteOnChoice()
     for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
         if (HasMoreThanItsFile(system.uiVrID, g_pstCfgThis))
             note += std::string("It loses what was committed in ") + DEP_VsNameGet(system.uiLrID, system.uiVrID) +
-                    " and not saved there.\n";
+                    " and is not in its startup file.\n";
     return note;
+}
+
+std::string NoteOnSave(const std::string &name, uint32_t vs)
+{
+    if (vs && !SavesEachCommit(g_pstCfgThis->stPolicy))
+        return "The next start gives what the board itself has saved: \"save\" there keeps what runs here, too.\n";
+    if (name == NextStartupFile(vs) || GoesOnAtNextStart(vs) || IsUpgrading(g_pstCfgThis))
+        return "";
+    return name + " is a copy, which the next start does not take. \"save\" alone keeps what runs.\n";
 }
 
 std::vector<std::string> SavedFiles(uint32_t vs)

@@ -24,10 +24,16 @@ bool IsActive(); // this board
 std::string NextStartupFile(uint32_t vs = 0);
 std::vector<std::string> SavedFiles(uint32_t vs); // that a start can take
 
+// Whether the next start gives this system what runs now. A commit behind the choice of a file counts, though the file
+// keeps its place.
+bool GoesOnAtNextStart(uint32_t vs);
+
 // The file that gives the next start another configuration than the running one; empty when none does.
 std::string OtherStartupFile();
 // For who has just chosen a startup file. Empty: nothing changes.
 std::string NoteOnChoice();
+// For who has just saved, where the next start does not take that file. Empty: it gives what runs.
+std::string NoteOnSave(const std::string &name, uint32_t vs);
 
 // Commits are kept on top of the database of the next start. A new board has none, nor has one that
 // replayed a text; and one that has given up its configuration needs another. A startup file is replaced

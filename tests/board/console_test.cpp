@@ -577,7 +577,14 @@ TEST_F(OperatorOfSystems, KeepsACopyBesideTheStartupFile)
     ASSERT_EQ(Create(RED, "red"), 0u);
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_THAT(Type({"enter red", "save", "save copy.cfg", "display files"}),
-                testing::AllOf(HasSubstr("copy.cfg\n"), HasSubstr("startup.cfg  (for the next start")));
+                testing::StartsWith("copy.cfg\nstartup.cfg  (for the next start"));
+    // The board is to start from another configuration, and red then starts from its own startup file.
+    EXPECT_THAT(Type({"save old.cfg", "port more", "commit", "enter red", "vlan 3 9", "commit", "enter root",
+                      "startup old.cfg"}),
+                HasSubstr("It loses what was committed in red"));
+    EXPECT_THAT(Type({"enter red", "save copy.cfg"}), HasSubstr("copy.cfg is a copy"));
+    EXPECT_EQ(Type({"enter red", "save"}), "");
+    EXPECT_THAT(board::NoteOnChoice(), Not(HasSubstr("It loses")));
 }
 
 TEST_F(SecondOperator, HearsWhatBecomesOfATrialWhoseConsoleIsGone)
@@ -611,7 +618,8 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     EXPECT_THAT(Type({"startup hand.cfg"}), testing::StartsWith("The next start gives the configuration of hand.cfg"));
     EXPECT_THAT(Type({"startup old.cfg"}), HasSubstr("gives the configuration of old.cfg"));
     EXPECT_THAT(Type({"commit"}), testing::StartsWith("There was nothing to commit: the next start still gives"));
-    EXPECT_THAT(Type({"save copy.cfg", "display files"}), HasSubstr("old.cfg  (for the next start)\n"));
+    EXPECT_THAT(Type({"save copy.cfg", "display files"}), testing::AllOf(testing::StartsWith("copy.cfg is a copy"),
+                                                                         HasSubstr("old.cfg  (for the next start)\n")));
     EXPECT_EQ(Type({"port later", "commit", "port last", "commit"}),
               "The next start gives the running configuration, and no longer that of old.cfg.\n");
     EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start, which gives the running conf"));
@@ -621,15 +629,18 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
                 HasSubstr("startup.dat  (for the next start"));
 }
 
-class OperatorWithoutPoints : public SecondOperator
+class OperatorWithoutPoints : public OperatorOfSystems
 {
     std::string MoreModel() const override { return "row extpolicy 10=0"; }
 };
 
-TEST_F(OperatorWithoutPoints, KeepsHisCommitsByASaveUnderAnyName)
+TEST_F(OperatorWithoutPoints, HearsWhichSaveKeepsHisCommits)
 {
     EXPECT_THAT(Type({"save", "port more", "commit", "save lab.dat", "display files"}),
-                HasSubstr("lab.dat  (for the next start)\n"));
+                testing::AllOf(HasSubstr("lab.dat is a copy"), HasSubstr("startup.dat  (for the next start)\n")));
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_THAT(Type({"enter red", "save"}), HasSubstr("what the board itself has saved"));
 }
 
 } // namespace
