@@ -53,8 +53,10 @@ struct Part {
     bool IsValue() const { return isupper(static_cast<unsigned char>(words[0][0])); }
 };
 
-std::vector<Part> PartsOf(std::string_view usage)
+std::vector<Part> PartsOf(std::string usage)
 {
+    for (size_t dots; (dots = usage.find("...")) != usage.npos;)
+        usage.erase(dots, 3);
     std::vector<Part> parts(1, {{""}, 0});
     int group = 0, depth = 0;
     for (char letter : usage) {
@@ -67,7 +69,7 @@ std::vector<Part> PartsOf(std::string_view usage)
             parts.back().words.emplace_back();
         else if (letter == ' ')
             parts.push_back({{""}, depth ? group : 0});
-        else if (letter != '.' || !isupper(static_cast<unsigned char>(word[0])))
+        else
             word += letter;
     }
     return parts;

@@ -319,13 +319,7 @@ std::string Console::Prompt() const
 std::string Console::ChoicesAfter(std::string_view line) const
 {
     std::vector<std::string> words;
-    std::string word;
-    Words rest(line);
-    while (rest.Next(word))
-        words.push_back(word);
-    const std::string begun = line.empty() || line.ends_with(' ') || words.empty() ? "" : words.back();
-    if (!begun.empty())
-        words.pop_back();
+    const std::string_view begun = BegunWord(line, words);
     std::string text;
     std::set<std::string> told;
     for (const auto &[word, meaning] : Choices(words))
@@ -348,10 +342,23 @@ std::vector<Choice> Console::Choices(const std::vector<std::string> &words) cons
     if (words.empty() || choices.empty())
         for (Choice &one : ChoicesIn(words, mine))
             choices.push_back(std::move(one));
+    const auto info = std::ranges::find_if(words, [](const std::string &word) { return ClassNamed(word) != nullptr; });
+    if (info != words.end() && words[0] == "display") { // keys, but no fields
+        choices = ChoicesIn({info, words.end()}, mine);
+        std::erase_if(choices, [](const Choice &one) { return !one.word.empty() && !one.meaning.empty(); });
+    }
     for (size_t i = 0, count = choices.size(); i < count; ++i)
         if (choices[i].meaning == "FILE")
             for (const std::string &name : SavedFiles(vs))
                 choices.push_back({name, ""});
+        else if (choices[i].meaning == "COMMAND")
+            for (const Command &command : Commands())
+                choices.push_back({command.name, ""});
+        else if (choices[i].meaning == "SYSTEM")
+            for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList)) {
+                if (const char *own = system.uiVrID ? DEP_VsNameGet(0, system.uiVrID) : BOARD_ITSELF)
+                    choices.push_back({own, ""});
+            }
         else if (choices[i].meaning == "CLASS")
             for (Choice &one : ChoicesIn({}, mine))
                 choices.push_back(std::move(one));

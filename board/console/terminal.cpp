@@ -16,6 +16,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include "board/language/word.h"
+
 namespace board
 {
 namespace
@@ -416,7 +418,8 @@ unsigned char Terminal::Complete(EditLine *editor, int)
         common = count++ ? common.substr(0, std::ranges::mismatch(common, word).in1 - common.begin()) : word;
         AddToRows(all, word);
     }
-    const size_t typed = begun.size() - (begun.find_last_of(' ') + 1);
+    std::vector<std::string> before;
+    const size_t typed = BegunWord(begun, before).size();
     if (!count)
         return CC_ERROR;
     if (count == 1)

@@ -275,4 +275,14 @@ bool Words::ReadQuoted(std::string &word)
     return false;
 }
 
+std::string_view BegunWord(std::string_view line, std::vector<std::string> &words)
+{
+    Words rest(line);
+    const bool isBehindBlank = line.ends_with(' ') || line.ends_with('\t');
+    std::string_view begun = rest.Rest();
+    for (std::string word; rest.Next(word) && (isBehindBlank || !rest.Rest().empty()); begun = rest.Rest())
+        words.push_back(word);
+    return begun;
+}
+
 } // namespace board

@@ -46,4 +46,7 @@ private:
     bool broken = false, quoted = false;
 };
 
+// The word at the end of a line that is still typed, with its quotation mark; empty behind a blank. Adds those before.
+std::string_view BegunWord(std::string_view line, std::vector<std::string> &words);
+
 } // namespace board

@@ -87,8 +87,10 @@ TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)
     }
     operators.Type("22\r");
     operators.ShownUntil("\n*> ");
-    operators.Type("port port1 descr ready?\rchanges\r");
-    EXPECT_THAT(operators.ShownUntil("descr \"ready?\"\r\n*> "), HasSubstr("port port1 mtu 2222 descr \"ready?\""));
+    operators.Type("port \"my port\"\rport \"my p\tdescr ready?" // Tab; Home, Ctrl and an arrow, Delete
+                   "\x1b[1~\x1b[1;5C\x1b[3~ \rchanges\r");
+    EXPECT_THAT(operators.ShownUntil("port port1 mtu 2222 descr a\r\n*> "),
+                HasSubstr("\nport \"my port\" descr \"ready?\"\r\n"));
     operators.Type("discard\r");
     operators.ShownUntil("> ");
     operators.Type("shutdown\r");
@@ -396,10 +398,18 @@ TEST_F(Service, TellsWhatMayFollow)
         {"port ", "port0\t\nport1\t\n"},
         {"portaddr p", "port0\t\nport1\t\n"},
         {"undo portaddr port1 ", "192.0.2.1\t\n"},
+        {"display portaddr port1 ", "192.0.2.1\t\n"},
+        {"display current port p", "port0\t\nport1\t\n"},
+        {"undo port \"a", "\"a b\"\t\n"},
+        {"port port1 descr \"a", "\tdescr: a text"},
+        {"help comm", "commit\t"},
+        {"enter ", "root\t"},
+        {"save ", "\tNAME.cfg\n"},
         {"port port1 ", "mtu\ta number from 0 to 16000; 1500 unless it is set\n"},
         {"port port1 mtu 9000 ", "speed\t"},
     };
     Person anna(folder, "anna");
+    anna.Say("port \"a b\"");
     anna.Say("portaddr port1 192.0.2.1");
     for (const auto &[begun, choices] : CASES)
         EXPECT_THAT(anna.Ask(begun), HasSubstr(choices)) << begun;
