@@ -123,6 +123,7 @@ std::span<const Console::Command> Console::Commands()
          &Console::Commit, true},
         {"commit", "commit abort", "ends a trial at once", &Console::Commit, true},
         {"discard", "discard", "gives the changes up", &Console::Discard, true},
+        {"update", "update", "makes them once more, on what others have committed meanwhile", &Console::Update, true},
         {"lock", "lock", "keeps others from beginning changes; who has some may commit them", &Console::Lock, true},
         {"unlock", "unlock", "lets them again", &Console::Unlock, true},
         {"save", "save", "keeps the running configuration for the next start", &Console::Save, true},
@@ -737,6 +738,18 @@ Task<uint32_t> Console::Discard(std::string)
 {
     Reply reply = co_await session.Discard();
     co_return co_await Show(reply);
+}
+
+Task<uint32_t> Console::Update(std::string)
+{
+    Reply reply = co_await session.Update();
+    std::vector<uint32_t> edits;
+    std::string name;
+    if (reply.result == CFG_ERR_CONFIG_CONFLICT)
+        FindEditsToRepeat(ViewOf(session.Id()).Of(EVERY_VS), session.Id(), edits, &name);
+    if (!name.empty())
+        Print("%s is in the way\n", name.c_str());
+    co_return co_await Show(reply, "update");
 }
 
 Task<uint32_t> Console::Validate(std::string)

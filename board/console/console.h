@@ -106,6 +106,7 @@ private:
     Task<uint32_t> ShowChanges(std::string words);
     Task<uint32_t> Commit(std::string words);
     Task<uint32_t> Discard(std::string words);
+    Task<uint32_t> Update(std::string words);
     Task<uint32_t> Validate(std::string words);
     Task<uint32_t> Lock(std::string words);
     Task<uint32_t> Unlock(std::string words);

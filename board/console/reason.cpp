@@ -27,7 +27,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_RESERVEDE, "the changes do not fit the configuration"},
     {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
     {CFG_ERR_CONFIG_CONFLICT,
-     "the same objects have changed meanwhile: \"changes\" lists yours; discard them and begin anew"},
+     "the same objects have changed meanwhile: \"changes\" lists yours, \"update\" makes them on what runs now"},
     {CFG_ERR_LRVR_NOT_EXSIT, "this system has no such objects: \"enter\" goes on in the one that has them"},
     {CFG_ERR_FILE_IS_EXIST, "the number or name belongs to another virtual system until a commit has deleted that one"},
     {CFG_ERR_OVER_VR_LIMIT, "there can't be more virtual systems, or more with files of their own"},
@@ -118,6 +118,8 @@ constexpr struct {
 } OWN_REASONS[] = {
     {"vscontainer", CFG_ERR_PARA_INVALID, "a virtual system keeps its name and its mode"},
     {"vscontainer", CFG_ERR_FILENAME_INVALID, "a virtual system with \"mode 1\" needs a name that its folder can have"},
+    {"update", CFG_ERR_CONFIG_CONFLICT,
+     "somebody has made or deleted the same object, or one that it refers to: undo yours, and \"update\" again"},
     {"upgrade", CFG_ERR_PARA_INVALID, "the model has mistakes; the log names them"},
 };
 

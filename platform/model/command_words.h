@@ -9,9 +9,10 @@ namespace model
 
 constexpr bool IsCommandWord(std::string_view word)
 {
-    constexpr std::string_view WORDS[] = {"changes", "commit", "debug",    "delete", "discard", "display",  "enter",
-                                          "exit",    "help",   "lock",     "return", "save",    "rollback", "shutdown",
-                                          "startup", "switch", "terminal", "undo",   "unlock",  "upgrade",  "validate"};
+    constexpr std::string_view WORDS[] = {"changes",  "commit",   "debug",   "delete",  "discard",  "display",
+                                          "enter",    "exit",     "help",    "lock",    "return",   "save",
+                                          "rollback", "shutdown", "startup", "switch",  "terminal", "undo",
+                                          "unlock",   "update",   "upgrade", "validate"};
     return std::ranges::find(WORDS, word) != std::end(WORDS);
 }
 

@@ -331,6 +331,13 @@ TEST_F(Service, HasSeveralPeopleWhoMeetEachOther)
         EXPECT_EQ(bert.Say("port port1 mtu 3000"), "*> ");
         EXPECT_EQ(bert.Say("commit"), "> ");
         EXPECT_THAT(anna.Say("commit"), HasSubstr("have changed meanwhile"));
+        EXPECT_EQ(anna.Say("update"), "*> ");
+        EXPECT_EQ(anna.Say("changes"), "port port1 mtu 2000\n*> ");
+        bert.Say("undo port port1");
+        EXPECT_EQ(bert.Say("commit"), "> ");
+        EXPECT_THAT(anna.Say("update"), HasSubstr("port port1 is in the way\nsomebody has made or deleted"));
+        bert.Say("port port1 mtu 3000");
+        EXPECT_EQ(bert.Say("commit"), "> ");
         EXPECT_EQ(anna.Say("discard"), "> ");
         EXPECT_EQ(anna.Say("lock"), "> ");
         EXPECT_THAT(bert.Say("port port1 mtu 3001"), HasSubstr("held by anna"));

@@ -38,12 +38,7 @@ protected:
                 " " + std::string(static_cast<const char *>(value), strnlen(static_cast<const char *>(value), length));
         return text;
     }
-    // The session's edits once more, on today's configuration.
-    uint32_t Update(User &user)
-    {
-        board::Writer request(Agent().Id(), CFG_CFGI_UPDATE, user.Id(), Agent().NextTransNo());
-        return Ask(Agent().Ask(request.Take())).result;
-    }
+    uint32_t Update(User &user) { return Ask(user.Session().Update()).result; }
     // The session is free for the next commit, and nobody holds the configuration.
     static void ExpectFree(User &user)
     {

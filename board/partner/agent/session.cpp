@@ -194,6 +194,12 @@ Asker::Question Session::Discard()
     return Ask(request.Add(CFG_BLOCK_TRANS_DISCARD));
 }
 
+Asker::Question Session::Update()
+{
+    Writer request = Request(CFG_CFGI_UPDATE);
+    return Ask(request);
+}
+
 Asker::Question Session::Validate()
 {
     Writer request = Request(CFG_CFGI_VALIDATE);

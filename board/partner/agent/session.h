@@ -63,6 +63,7 @@ public:
     Asker::Question Commit(const CommitWish &wish);
     Asker::Question Commit() { return Commit(CommitWish()); }
     Asker::Question Discard();
+    Asker::Question Update(); // the edits once more, on what runs now
     Asker::Question Validate();
     Asker::Question Lock();
     Asker::Question Unlock();

@@ -117,7 +117,8 @@ uint32_t CheckDeletedSystems(const Walk &walk)
         const auto check = [&](model::Row row) {
             if (walk.why->empty() && walk.deletedSystems.contains(row.Vs()) &&
                 Exists(walk.where.Committed(), info->uiCid, row.Index()))
-                *walk.why = NameOf(row, walk.where) + ": it was added since you have deleted its virtual system";
+                *walk.why = NameOf(row, walk.where) +
+                            ": it was added since you have deleted its virtual system; behind \"update\", undo it, too";
         };
         if (uint32_t result = ForEachRow(walk.where, *info, check))
             return result;
@@ -181,10 +182,12 @@ uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
     const bool exists = !FindObject(walk.where.Committed(), row).empty();
     if (!exists && !change->pucNew) // somebody else has deleted it, too
         return CFG_OK;
-    if (exists != (change->pucOld != nullptr))
-        return CFG_ERR_CONFIG_CONFLICT;
-    return change->pucNew && LostReference(walk.where, model::Row(*info, change->pucNew)) ? CFG_ERR_CONFIG_CONFLICT
-                                                                                          : CFG_OK;
+    if (exists == (change->pucOld != nullptr) &&
+        !(change->pucNew && LostReference(walk.where, model::Row(*info, change->pucNew))))
+        return CFG_OK;
+    if (walk.why)
+        *walk.why = NameOf(row, walk.where);
+    return CFG_ERR_CONFIG_CONFLICT;
 }
 
 } // namespace
@@ -200,9 +203,10 @@ uint32_t CheckCandidate(const Configuration &candidate, std::string &why)
     return result ? result : CheckDeleted(walk);
 }
 
-uint32_t FindEditsToRepeat(const Configuration &candidate, uint16_t session, std::vector<uint32_t> &objects)
+uint32_t FindEditsToRepeat(const Configuration &candidate, uint16_t session, std::vector<uint32_t> &objects,
+                           std::string *name)
 {
-    Walk walk(candidate);
+    Walk walk(candidate, name);
     if (uint32_t result = PLT_StoreChanges(candidate.cdb, CanBeMadeAgain, &walk))
         return result;
     DEP_ATOM_DEP table{};
