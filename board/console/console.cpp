@@ -194,6 +194,7 @@ void Console::GoOn()
 // The session has ended with the component's life as the active one, and what it has asked is never answered.
 void Console::StepDown()
 {
+    const bool hadSession = session.Id() != CFG_SESSION_NONE;
     session.Forget();
     vs = 0;
     isGreeted = false;
@@ -202,6 +203,8 @@ void Console::StepDown()
     if (!waiting && !starting) {
         Write("this board has become the standby: look at the other one for what became of the command\n");
         failed = true;
+    } else if (hadSession) {
+        Write("this board has become the standby: any changes that were not committed are lost\n");
     }
     RunAnew();
 }

@@ -137,6 +137,8 @@ void Consoles::Hear(const Agent::Notice &notice)
     std::erase(text, '\r');
     if (text.empty())
         return;
+    if (consoles.empty() && !WordsFor(NOTICES, notice.code).empty() && lost.find(text) == lost.npos)
+        lost += text; // for the next one who comes
     const auto own = std::ranges::find(consoles, notice.session, &Console::SessionId);
     for (Console &one : consoles)
         if (own == consoles.end() || &one == &*own)

@@ -608,7 +608,14 @@ TEST_F(SecondOperator, HearsWhatBecomesOfATrialWhoseConsoleIsGone)
 {
     EXPECT_EQ(Type({"port port1 mtu 1400", "commit trial 60", nullptr}), "");
     PLT_Advance(58500);
-    EXPECT_EQ(Type({}), "the trial's time is up\nthe trial's changes are taken back\n");
+    const std::string end = "the trial's time is up\nthe trial's changes are taken back\n";
+    EXPECT_EQ(Type({}), end);
+    board::Consoles consoles(Host().Line(), [] { return true; });
+    board::Console &only = consoles.Open({}, [](board::Packet, std::string_view) {});
+    only.Take("port port1 mtu 1400\ncommit trial 60");
+    only.Take(std::nullopt);
+    PLT_Advance(62000);
+    EXPECT_EQ(consoles.lost, end) << "for the next one who comes";
 }
 
 TEST_F(SecondOperator, HearsWhoseTrialRuns)
