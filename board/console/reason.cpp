@@ -143,7 +143,7 @@ std::string TextOf(const Reply &refusal, std::string_view refused)
 {
     for (const auto &own : OWN_REASONS)
         if (own.refused == refused && own.result == refusal.result)
-            return own.words;
+            return WithPlaceOfLog(own.words);
     message::View view(refusal.message.get());
     if (refusal.result == CFG_ERR_COMMIT_FAILED)
         for (message::Walk walk(view); walk; ++walk) {

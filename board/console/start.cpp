@@ -6,6 +6,7 @@
 #include <set>
 
 #include "backup/execute.h"
+#include "board/host/host.h"
 #include "board/partner/upgrade_service.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/backup_alarm.h"
@@ -70,12 +71,20 @@ const CFG_VR_CTRL_CB &System()
 
 } // namespace
 
+std::string WithPlaceOfLog(std::string words)
+{
+    constexpr std::string_view LOG = "the log";
+    if (const size_t at = words.find(LOG); at != words.npos)
+        words.insert(at + LOG.size(), " in " + LogFolder());
+    return words;
+}
+
 std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const char *otherwise)
 {
     for (const auto &[number, words] : rows)
         if (number == value)
-            return words;
-    return otherwise;
+            return WithPlaceOfLog(words);
+    return WithPlaceOfLog(otherwise);
 }
 
 StartReport ReportOfStart(bool hasTakenOver)

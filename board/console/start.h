@@ -9,6 +9,8 @@
 namespace board
 {
 
+// Where they send people to "the log", they say where that lies.
+std::string WithPlaceOfLog(std::string words);
 // What a table has for the value.
 std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const char *otherwise = "");
 

@@ -205,7 +205,8 @@ TEST_F(Console, FindsInTheLogWhichLinesAStartHasLeftOut)
     std::ofstream(home + "typed.cfg") << "port port0 mut 9\nsaveserver 1 0 password hush to 3\nport port9\n";
     RunProgram(folder, "startup typed.cfg");
     EXPECT_THAT(RunProgram(folder, "display"),
-                testing::AllOf(HasSubstr("the log names the commands"), HasSubstr("\nport port9\n")));
+                testing::AllOf(HasSubstr("the log in " + folder + "/qebv8/os/run/var/log names the commands"),
+                               HasSubstr("\nport port9\n")));
     std::stringstream log;
     log << std::ifstream(folder + "/qebv8/os/run/var/log/cfg_R1L1.log").rdbuf();
     EXPECT_THAT(log.str(), testing::AllOf(HasSubstr("port port0 mut 9: no such field: mut"), HasSubstr("to 3: no such"),
