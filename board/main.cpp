@@ -88,8 +88,11 @@ Options Read(int argc, char **argv)
             options.configuration.uiRole = 1;
         else if (word == "--manual-clock") // another process moves it: a test
             options.configuration.bManualClock = true;
-        else
+        else {
+            if (word != "--help" && word != "-h")
+                fprintf(stderr, "%s is no option, or lacks its value\n", argv[i]);
             options.good = false;
+        }
     }
     if (options.configuration.uiBoard != 1 && options.configuration.uiBoard != 2)
         options.good = false;
@@ -138,13 +141,16 @@ bool Take(const std::string &folder)
     return false;
 }
 
-// Who goes on to two boards may have started the first one alone.
-void TellOfOtherBus(const std::string &folder)
+// What it has started from, as it says next, may be long ago. Who goes on to two boards may have started the first one
+// alone.
+void TellThatItRuns(const std::string &folder)
 {
     std::string line;
     std::ifstream lock(folder + LOCK);
     std::getline(lock, line);
-    if (!Bus().empty() && line.starts_with(BUS) && line != BUS + Bus())
+    if (Bus().empty() || !line.starts_with(BUS) || line == BUS + Bus())
+        printf("The board in %s runs already.\n", folder.c_str());
+    else
         printf("The board in %s runs %s PLT_BUS. It finds the other one behind \"shutdown\" and a new start.\n",
                folder.c_str(), line == BUS ? "without" : "with another");
 }
@@ -165,7 +171,7 @@ int RunBoard(const Options &options, bool isForConsole = false)
         return 1;
     }
     if (const char *bus = getenv("PLT_BUS"); bus && *bus && !PLT_MakePrivateFolder(bus)) {
-        fprintf(stderr, "PLT_BUS: %s is a link, somebody else's, or open to others\n", bus);
+        fprintf(stderr, "PLT_BUS: %s is no folder, a link, somebody else's, or open to others\n", bus);
         return 1;
     }
     PLT_BoardReboot();
@@ -216,7 +222,7 @@ int OpenConsole(const Options &options, bool isAtTerminal)
     for (;; usleep(10000)) {
         if (board::Link link = board::Link::Connect(options.root); link.IsOpen()) {
             if (!own && isAtTerminal)
-                TellOfOtherBus(options.root);
+                TellThatItRuns(options.root);
             result = board::RunTerminal(std::move(link), isAtTerminal);
         }
         if (result != board::UNSERVED)
@@ -235,7 +241,9 @@ int OpenConsole(const Options &options, bool isAtTerminal)
                 return 1;
             }
             if (isAtTerminal)
-                printf("The board is in %s and starts.\n", options.root.c_str());
+                printf("The board is in %s and starts%s.\n", options.root.c_str(),
+                       options.configuration.uiRole && Bus().empty() ? " without PLT_BUS, so it finds no other one"
+                                                                     : "");
         }
     }
     if (!own || isAtTerminal)
@@ -282,7 +290,7 @@ int main(int argc, char **argv)
         return 1;
     }
     if (!PLT_MakePrivateFolder(options.root.c_str())) {
-        fprintf(stderr, "%s is a link, somebody else's, or open to others\n", options.root.c_str());
+        fprintf(stderr, "%s is no folder, a link, somebody else's, or open to others\n", options.root.c_str());
         return 1;
     }
     const bool isAtTerminal = isatty(STDIN_FILENO);

@@ -54,6 +54,7 @@ TEST_F(Console, SaysWhyThereIsNoBoard)
     EXPECT_THAT(RunProgram(folder + "/new", "", "--like " + folder + "/nothing"),
                 HasSubstr("there is no board in " + folder + "/nothing"));
     EXPECT_FALSE(std::filesystem::exists(folder + "/nothing"));
+    EXPECT_THAT(RunProgram(folder, "", "--stanby"), HasSubstr("--stanby is no option"));
     std::filesystem::remove(folder + "/board.lock");
     std::filesystem::create_directory(folder + "/board.lock"); // as on a disk that takes no writes: it cannot be opened
     EXPECT_THAT(RunProgram(folder, ""), HasSubstr("no board can run in " + folder + ": Is a directory"));
@@ -67,7 +68,8 @@ TEST_F(Console, EndsWithItsTerminalThoughThereAreChanges)
     operators.ShownUntil("\n*> ");
     EXPECT_TRUE(operators.EndsWithTerminal());
     AtTerminal next(folder); // the board goes on
-    EXPECT_THAT(next.ShownUntil("> "), HasSubstr("changes were not committed:\r\nport port1"));
+    EXPECT_THAT(next.ShownUntil("> "),
+                testing::AllOf(HasSubstr("runs already"), HasSubstr("changes were not committed:\r\nport port1")));
     next.Type("shutdown\r");
     next.ShownUntil("ended");
 }
