@@ -68,6 +68,7 @@ std::string UsageOf(const MIM_CLASS_INFO &info)
 }
 
 constexpr size_t WIDTH_OF_USAGE = 42;
+constexpr char USAGE_OF_UNDO[] = "undo CLASS KEY... [FIELD]...";
 
 // What a board knows about its refusal of an upgrade, beyond the result's own words.
 std::string WhyNoUpgrade(uint32_t result)
@@ -130,7 +131,8 @@ std::span<const Console::Command> Console::Commands()
         {"save", "save all", "the same for every virtual system", &Console::Save, true},
         {"save", "save NAME.cfg", "keeps a copy under that name", &Console::Save, true},
         {"startup", "startup FILE", "chooses another saved configuration for the next start", &Console::Startup, true},
-        {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
+        {"rollback", "rollback ID", "goes back to a checkpoint, and takes back all commits after it",
+         &Console::Rollback, true},
         {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
         {"rollback", "rollback label NAME", "goes back to the checkpoint with that label", &Console::Rollback, true},
         {"rollback", "rollback file FILE", "goes back to a saved configuration", &Console::Rollback, true},
@@ -453,8 +455,8 @@ Task<uint32_t> Console::Obey(std::string line)
         if (name != "undo" && !ClassNamed(name))
             co_return Unknown(name);
         Print("%s\n", session.Error().c_str());
-        if (const MIM_CLASS_INFO *info = ClassNamed(name); info && person.isAtTerminal && session.IsErrorOfForm())
-            Print("usage: %s\n", UsageOf(*info).c_str());
+        if (person.isAtTerminal && session.IsErrorOfForm())
+            Print("usage: %s\n", name == "undo" ? USAGE_OF_UNDO : UsageOf(*ClassNamed(name)).c_str());
         co_return reply.result;
     }
     if (reply.result == PLT_ERR_STILL_REFERRED_TO)
@@ -529,7 +531,7 @@ Task<uint32_t> Console::Help(std::string name)
         text += usage + what + "\n";
     };
     add("CLASS KEY... [FIELD VALUE]...", "sets fields; the object is made when it is missing");
-    add("undo CLASS KEY... [FIELD]...", "clears fields, or deletes the object");
+    add(USAGE_OF_UNDO, "clears fields, or deletes the object");
     for (const Command &command : Commands())
         add(command.usage, command.what);
     if (!name.empty() && !text.empty()) {

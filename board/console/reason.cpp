@@ -70,7 +70,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
      "that file has no configuration as text: it is damaged, or a .db file, which only a start "
      "can read"},
     {DEP_HMAC_TEXT_WRONG, "it was changed since it was saved, or another board has saved it; without its last line, "
-                          "!CfgFileHmac, it is taken"},
+                          "!CfgFileHmac, it is taken, and \"rollback file\" takes it as it is"},
     {CFG_ERR_FILE_INVALIDATA, "it is damaged or too long, has no lines of text, or is of a version of the data model "
                               "that had something which this one "
                               "lacks"},
@@ -121,6 +121,7 @@ constexpr struct {
     {"update", CFG_ERR_CONFIG_CONFLICT,
      "somebody has made or deleted the same object, or one that it refers to: undo yours, and \"update\" again"},
     {"upgrade", CFG_ERR_PARA_INVALID, "the model has mistakes; the log names them"},
+    {"upgrade", CFG_ERR_OP_TYPE_INVALID, "there is no upgrade to confirm or to turn back"},
 };
 
 } // namespace

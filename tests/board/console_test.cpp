@@ -143,6 +143,7 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"saveserver 1 0 password ******", "give the real one"},
         {"port port1 mtu 2001\ncommit trial 60\n" + upgrade, "a trial runs"},
         {"upgrade\nport port1", "usage: upgrade MODEL..."},
+        {"upgrade abort", "there is no upgrade to confirm"},
         {"save old.db\nport new\ncommit\nstartup old.db\n" + upgrade, "the next start is to give old.db"},
         {"port port1 mtu 2002\ncommit\n" + upgrade + "\nrollback last 1", "an upgrade is under way"},
     };
@@ -424,6 +425,7 @@ TEST_F(Service, TellsWhatMayFollow)
     for (const auto &[begun, choices] : CASES)
         EXPECT_THAT(anna.Ask(begun), HasSubstr(choices)) << begun;
     EXPECT_THAT(anna.Ask("undo portaddr port0 "), Not(HasSubstr("192.0.2.1"))) << "it is another port's";
+    EXPECT_THAT(anna.Say("undo port port1 mtu 1500"), HasSubstr("usage: undo CLASS KEY... [FIELD]..."));
 }
 
 // Beside the test's own sessions, as another operator.

@@ -185,7 +185,9 @@ public:
         curl_easy_getinfo(easy.get(), CURLINFO_RESPONSE_CODE, &status);
         if (code == CURLE_OK && status >= MOVED) // a page that says where the file is, is not the file
             code = CURLE_HTTP_RETURNED_ERROR;
-        return {code == CURLE_OK ? 0 : FailureOf(code, status), curl_easy_strerror(code)};
+        return {code == CURLE_OK ? 0 : FailureOf(code, status),
+                code == CURLE_UPLOAD_FAILED ? "the server refuses it; is there the folder, and may the user write there"
+                                            : curl_easy_strerror(code)};
     }
 
     std::string received;
