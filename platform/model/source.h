@@ -29,8 +29,9 @@
 // application hears of them. What else a model must observe: source_check.cpp.
 //
 // A new board gets a product of one's own in two ways:
-//   - from models/sample.model beside the program, in whose place it lies;
-//   - cfgdb board models/component.model mine.model FOLDER, and then board --root FOLDER.
+//   - from models/sample.model beside an installed program, in whose place it lies. In a build's folder that is a link:
+//     who writes there writes into the sample;
+//   - build/plain/cfgdb board platform/model/component.model mine.model FOLDER, and then ./run --root FOLDER.
 // With the row "cfgpolicy 1=15 2=20" its first start does not wait half a minute for partners that are there already.
 // The sample's application serves any model. It refuses a field "speed" above 400000, and takes as many seconds
 // for an object as its field "delay" says.
