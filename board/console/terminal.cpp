@@ -427,7 +427,8 @@ unsigned char Terminal::Complete(EditLine *editor, int)
     if (common.size() > typed && !el_insertstr(editor, common.c_str() + typed)) // not a part of a letter
         return CC_REFRESH;
     Show(BELOW + all + "\n");
-    return CC_REDISPLAY;
+    el_set(editor, EL_REFRESH); // where the cursor is now: a redisplay clears the rows of a long line above it
+    return CC_NORM;
 }
 
 // Many words of one kind share their rows.
@@ -459,7 +460,8 @@ unsigned char Terminal::Explain(EditLine *editor, int key)
         last = first + 1;
     }
     Show(text);
-    return CC_REDISPLAY;
+    el_set(editor, EL_REFRESH);
+    return CC_NORM;
 }
 
 } // namespace

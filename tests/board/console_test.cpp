@@ -87,6 +87,13 @@ TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)
         EXPECT_THAT(operators.ShownUntil("*> port port1 mtu 22"), testing::ContainsRegex("\r[^*]*\\*> port"))
             << "in its own place";
     }
+    operators.Type(" descr \"" + std::string(90, 'a') + "\" ");
+    operators.ShownUntil("a\" ");
+    operators.Type("?");
+    EXPECT_THAT(operators.ShownUntil("*> port"), testing::EndsWith("\r\n*> port")) << "not over the help";
+    operators.Type("\x03");
+    operators.ShownUntil("*> ");
+    operators.Type("port port1 mtu 22");
     operators.Type("22\r");
     operators.ShownUntil("\n*> ");
     operators.Type("port \"my port\"\rport \"my p\tdescr ready?" // Tab; Home, Ctrl and an arrow, Delete
