@@ -431,21 +431,21 @@ TEST_F(CommitScenario, TheSecondOfTwoWhoChangeTheSameLearnsOfItAtHisCommit)
 }
 
 // What he has taken back is not his any more, whatever somebody else has made of that name meanwhile. What was so already
-// when he asked for it is to be so again, and what both have deleted is gone.
+// when he asked for it is to be so again, unless somebody has deleted it, and what both have deleted is gone.
 TEST_F(CommitScenario, AnUpdateMakesOnceMoreWhatIsStillWanted)
 {
     User first(*this), second(*this);
-    EXPECT_EQ(second.Edit("port port6") | second.Commit(), 0u);
-    EXPECT_EQ(first.Edit("port port7") | first.Edit("port port8"), 0u);
+    EXPECT_EQ(second.Edit("port port5") | second.Edit("port port6") | second.Commit(), 0u);
+    EXPECT_EQ(first.Edit("port port5") | first.Edit("port port7") | first.Edit("port port8"), 0u);
     EXPECT_EQ(first.Edit("port port1 mtu 9000") | first.Edit("undo port port6"), 0u);
     EXPECT_EQ(second.Edit("port port7 descr other") | second.Edit("port port1 mtu 9200"), 0u);
-    EXPECT_EQ(second.Edit("undo port port6") | second.Commit(), 0u);
+    EXPECT_EQ(second.Edit("undo port port5") | second.Edit("undo port port6") | second.Commit(), 0u);
     EXPECT_EQ(first.Edit("undo port port7") | first.Edit("port port7 mtu 1700"), 0u);
     EXPECT_EQ(first.Commit(), CFG_ERR_CONFIG_CONFLICT);
     EXPECT_EQ(Update(first), 0u);
     EXPECT_EQ(first.Commit(), 0u);
     EXPECT_THAT(Running(), AllOf(HasSubstr("port port7 mtu 1700 descr other"), HasSubstr("port port8"),
-                                 HasSubstr("port port1 mtu 9000"), Not(HasSubstr("port6"))));
+                                 HasSubstr("port port1 mtu 9000"), Not(HasSubstr("port5")), Not(HasSubstr("port6"))));
 }
 
 using CommitBesideSystems = WithVirtualSystems<CommitScenario>;

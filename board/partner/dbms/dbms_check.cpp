@@ -154,12 +154,13 @@ struct Edited {
         const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(model::Load<uint32_t>(atom.pData + CLASS));
         return {info, atom.pData + CHANGED_FIELDS + sizeof(uint32_t) * info.usWords};
     }
-    // What it has made and deleted itself is none of its edits any more, and what others have deleted, too, is gone.
+    // What it has made and deleted itself is none of its edits any more. What others have deleted is gone, also where it
+    // was only to stay as it was: a commit makes nothing of that either.
     bool IsWanted(const Configuration &candidate) const
     {
         const auto operation = [](const DEP_ATOM_CB &atom) { return model::Load<uint16_t>(atom.pData); };
-        return operation(*last) != CFG_ATOM_DELETE ||
-               (operation(*first) != CFG_ATOM_CREATE && !FindObject(candidate.Committed(), RowOf(*first)).empty());
+        return operation(*first) == CFG_ATOM_CREATE ? operation(*last) != CFG_ATOM_DELETE
+                                                    : !FindObject(candidate.Committed(), RowOf(*first)).empty();
     }
     // Nobody has touched it since.
     bool IsAsItWas(const Configuration &candidate) const
