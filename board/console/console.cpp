@@ -32,7 +32,6 @@
 #include "platform/system/place.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
-#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 
 namespace board
@@ -812,7 +811,7 @@ Task<uint32_t> Console::Startup(std::string text)
     if (isByHand)
         reply.result = 0;
     const uint32_t mine = VsOf(session.Id());
-    if (!reply.result && mine && IsFileHeld(mine, nullptr, g_pstCfgThis) == HeldFile::TO_REPLAY)
+    if (!reply.result && ReplaysItsFile(mine))
         Print(
             "The next start gives the configuration of %s. After a commit it gives the running configuration instead; "
             "the file stays as it is.\n",

@@ -14,6 +14,7 @@
 #include "file/save/own_save.h"
 #include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/choice.h"
 #include "file/startup/integrity.h"
 #include "file/startup/mini_system.h"
 #include "file/startup/point_base.h"
@@ -134,10 +135,14 @@ std::string NextStartupFile(uint32_t vs)
     return name;
 }
 
+bool ReplaysItsFile(uint32_t vs)
+{
+    return vs && IsFileHeld(vs, nullptr, g_pstCfgThis) == HeldFile::TO_REPLAY;
+}
+
 bool GoesOnAtNextStart(uint32_t vs)
 {
-    const bool isReplayed = vs && IsFileHeld(vs, nullptr, g_pstCfgThis) == HeldFile::TO_REPLAY;
-    return !isReplayed && DoesNextStartContinue(g_pstCfgThis);
+    return !ReplaysItsFile(vs) && DoesNextStartContinue(g_pstCfgThis);
 }
 
 std::string OtherStartupFile()
@@ -170,9 +175,13 @@ std::string NoteOnChoice()
 
 std::string NoteOnSave(const std::string &name, uint32_t vs)
 {
-    if (vs && !SavesEachCommit(g_pstCfgThis->stPolicy))
+    const bool isReplayed = ReplaysItsFile(vs);
+    if (vs && !isReplayed && !SavesEachCommit(g_pstCfgThis->stPolicy))
         return "The next start gives what the board itself has saved: \"save\" there keeps what runs here, too.\n";
-    if (name == NextStartupFile(vs) || GoesOnAtNextStart(vs) || IsUpgrading(g_pstCfgThis))
+    // An upgrade keeps what runs without commits that build on it, unless a file is chosen.
+    const bool isKeptByUpgrade =
+        IsUpgrading(g_pstCfgThis) && !isReplayed && ChoiceOf(0, g_pstCfgThis) != Choice::CHOSEN;
+    if (name == NextStartupFile(vs) || GoesOnAtNextStart(vs) || isKeptByUpgrade)
         return "";
     return name + " is a copy, which the next start does not take. \"save\" alone keeps what runs.\n";
 }

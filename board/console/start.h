@@ -26,6 +26,8 @@ bool IsActive(); // this board
 std::string NextStartupFile(uint32_t vs = 0);
 std::vector<std::string> SavedFiles(uint32_t vs); // that a start can take
 
+// Whether the next start replays the startup file of this virtual system, whatever the board itself goes on with.
+bool ReplaysItsFile(uint32_t vs);
 // Whether the next start gives this system what runs now. A commit behind the choice of a file counts, though the file
 // keeps its place.
 bool GoesOnAtNextStart(uint32_t vs);

@@ -677,6 +677,9 @@ TEST_F(OperatorWithoutPoints, HearsWhichSaveKeepsHisCommits)
     ASSERT_EQ(Create(RED, "red"), 0u);
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_THAT(Type({"enter red", "save"}), HasSubstr("what the board itself has saved"));
+    EXPECT_THAT(Type({"enter red", "save old.cfg", "vlan 3 9", "commit", "startup old.cfg", "save copy.cfg"}),
+                testing::EndsWith("\"save\" alone keeps what runs.\n"))
+        << "whatever the board has saved";
 }
 
 } // namespace
