@@ -195,17 +195,20 @@ void Console::GoOn()
 // The session has ended with the component's life as the active one, and what it has asked is never answered.
 void Console::StepDown()
 {
-    const bool hadSession = session.Id() != CFG_SESSION_NONE;
     session.Forget();
     vs = 0;
     isGreeted = false;
-    if (work.Done() || isOrdering)
+    if (work.Done())
+        return;
+    if ((waiting || isOrdering) && std::exchange(hadEdits, false)) {
+        Write("this board has become the standby: the changes that were not committed are lost\n");
+        failed = true; // a script's next lines may build on them
+    }
+    if (isOrdering)
         return;
     if (!waiting && !starting) {
         Write("this board has become the standby: look at the other one for what became of the command\n");
         failed = true;
-    } else if (hadSession) {
-        Write("this board has become the standby: any changes that were not committed are lost\n");
     }
     RunAnew();
 }
@@ -388,6 +391,7 @@ Task<uint32_t> Console::Run()
         }
         if (person.isAtTerminal || lines.empty()) // a script's next lines may be here already
             sink(Packet::PROMPT, Prompt());
+        hadEdits = HasEdits();
         std::optional<std::string> line = co_await NextLine{*this};
         lineNumber += line.has_value();
         if (line)

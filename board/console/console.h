@@ -137,6 +137,7 @@ private:
     uint32_t vs = 0;       // of the next session
     size_t lineNumber = 0; // of the line that is obeyed
     bool failed = false, isGreeted = false, isLeaving = false, isGone = false;
+    bool hadEdits = false;   // at the last prompt: behind a step-down nobody can tell
     bool isOrdering = false; // the upgrade service's answer outlasts a step-down
     std::list<std::optional<std::string>> lines;
     std::coroutine_handle<> waiting, starting;

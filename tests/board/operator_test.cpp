@@ -142,8 +142,10 @@ TEST_F(Terminal, OfAStandbyRefusesAndDoesNotKeepItForTheTakeOver)
 {
     Say("port port1 mtu 1600");
     SwitchOver();
-    EXPECT_THAT(Say("port port2 mtu 1700"), testing::EndsWith("standby> this board is the standby: the configuration "
-                                                              "is the other one's\nstandby> "));
+    EXPECT_THAT(Say("port port2 mtu 1700"),
+                testing::AllOf(HasSubstr("the changes that were not committed are lost\n"),
+                               testing::EndsWith("standby> this board is the standby: the configuration is the other "
+                                                 "one's\nstandby> ")));
     EXPECT_THAT(Say("display board"), HasSubstr("port port1 mtu 9000"));
     TakeOver();
     EXPECT_THAT(Say("port port3 mtu 1800"), HasSubstr("Has taken over"));
