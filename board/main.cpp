@@ -75,7 +75,7 @@ Options Read(int argc, char **argv)
     Options options;
     for (int i = 1; i < argc; ++i) {
         std::string_view word = argv[i];
-        bool hasValue = i + 1 < argc;
+        bool hasValue = i + 1 < argc && *argv[i + 1];
         if (word == "--root" && hasValue)
             options.root = FolderOf(argv[++i]);
         else if (word == "--like" && hasValue)

@@ -70,8 +70,12 @@ constexpr size_t WIDTH_OF_USAGE = 42;
 constexpr char USAGE_OF_UNDO[] = "undo CLASS KEY... [FIELD]...";
 
 // What a board knows about its refusal of an upgrade, beyond the result's own words.
-std::string WhyNoUpgrade(uint32_t result)
+std::string WhyNoUpgrade(uint32_t result, UpgradeOrder order)
 {
+    if (order != UpgradeOrder::START)
+        return result == CFG_ERR_OP_TYPE_INVALID && !IsUpgrading(g_pstCfgThis)
+                   ? "there is no upgrade to confirm or to turn back"
+                   : "";
     switch (result) {
     case CFG_ERR_MIM_INVALIDATA:
         if (const std::string left = PLT_DmLeftByTranslation(); !left.empty())
@@ -850,7 +854,7 @@ Task<uint32_t> Console::Upgrade(std::string words)
     isOrdering = true;
     Reply reply = co_await OrderUpgrade(session.OwnAgent(), order, models);
     isOrdering = false;
-    if (const std::string why = order == UpgradeOrder::START ? WhyNoUpgrade(reply.result) : ""; !why.empty()) {
+    if (const std::string why = WhyNoUpgrade(reply.result, order); !why.empty()) {
         Print("%s\n", why.c_str());
         co_return reply.result;
     }

@@ -121,7 +121,6 @@ constexpr struct {
     {"update", CFG_ERR_CONFIG_CONFLICT,
      "somebody has made or deleted the same object, or one that it refers to: undo yours, and \"update\" again"},
     {"upgrade", CFG_ERR_PARA_INVALID, "the model has mistakes; the log names them"},
-    {"upgrade", CFG_ERR_OP_TYPE_INVALID, "there is no upgrade to confirm or to turn back"},
 };
 
 } // namespace
