@@ -87,15 +87,14 @@ TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)
         EXPECT_THAT(operators.ShownUntil("*> port port1 mtu 22"), testing::ContainsRegex("\r[^*]*\\*> port"))
             << "in its own place";
     }
-    operators.Type(" descr \"" + std::string(90, 'a') + "\" ");
+    operators.Type("22\r");
+    operators.ShownUntil("\n*> ");
+    operators.Type("port port1 descr \"" + std::string(90, 'a') + "\" ");
     operators.ShownUntil("a\" ");
     operators.Type("?");
     EXPECT_THAT(operators.ShownUntil("*> port"), testing::EndsWith("\r\n*> port")) << "not over the help";
     operators.Type("\x03");
     operators.ShownUntil("*> ");
-    operators.Type("port port1 mtu 22");
-    operators.Type("22\r");
-    operators.ShownUntil("\n*> ");
     operators.Type("port \"my port\"\rport \"my p\tdescr ready?" // Tab; Home, Ctrl and an arrow, Delete
                    "\x1b[1~\x1b[1;5C\x1b[3~ \rchanges\r");
     EXPECT_THAT(operators.ShownUntil("port port1 mtu 2222 descr a\r\n*> "),
