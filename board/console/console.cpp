@@ -95,6 +95,12 @@ std::string WhyNoUpgrade(uint32_t result, UpgradeOrder order)
     }
 }
 
+// As "enter" takes it. Null: a virtual system that has just been deleted.
+const char *NameOfSystem(const CFG_VR_CTRL_CB &system)
+{
+    return system.uiVrID ? DEP_VsNameGet(system.uiLrID, system.uiVrID) : BOARD_ITSELF;
+}
+
 bool IsOfConsoles(const CFG_TESTRUN_HANDLE &trial)
 {
     return strcmp(trial.szPersistId, TRIAL_OF_CONSOLES) == 0;
@@ -368,7 +374,7 @@ std::vector<Choice> Console::Choices(const std::vector<std::string> &words) cons
                 choices.push_back({command.name, ""});
         else if (choices[i].meaning == "SYSTEM")
             for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList)) {
-                if (const char *own = system.uiVrID ? DEP_VsNameGet(0, system.uiVrID) : BOARD_ITSELF)
+                if (const char *own = NameOfSystem(system))
                     choices.push_back({own, ""});
             }
         else if (choices[i].meaning == "CLASS")
@@ -615,7 +621,7 @@ std::string Console::SystemOnTrial() const
     for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
         if (const CFG_TESTRUN_HANDLE *trial = CFG_GetVsTestrunHandle(system.uiVrID, g_pstCfgThis);
             trial && trial != Trial() && trial->enTestrunState == CFG_TESTRUN_RUNNING && IsOfConsoles(*trial))
-            return system.uiVrID ? DEP_VsNameGet(system.uiLrID, system.uiVrID) : BOARD_ITSELF;
+            return NameOfSystem(system);
     return "";
 }
 

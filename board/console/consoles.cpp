@@ -126,6 +126,7 @@ Task<uint32_t> Consoles::Prepare()
 void Consoles::Hear(const Agent::Notice &notice)
 {
     std::string text = WordsFor(NOTICES, notice.code);
+    const bool hasWords = !text.empty();
     if (notice.code == CFG_INFO_TRIAL_ABORT_FAILED) {
         const CFG_SESSION_CB *owner = DEP_GetSessionCB(notice.session);
         text += owner && TrialStateOf(owner->uiVrId, g_pstCfgThis) ? " yet" : ", and stay";
@@ -137,7 +138,7 @@ void Consoles::Hear(const Agent::Notice &notice)
     std::erase(text, '\r');
     if (text.empty())
         return;
-    if (consoles.empty() && !WordsFor(NOTICES, notice.code).empty() && lost.find(text) == lost.npos)
+    if (consoles.empty() && hasWords && lost.find(text) == lost.npos)
         lost += text; // for the next one who comes
     const auto own = std::ranges::find(consoles, notice.session, &Console::SessionId);
     for (Console &one : consoles)

@@ -175,13 +175,15 @@ std::string NoteOnChoice()
 
 std::string NoteOnSave(const std::string &name, uint32_t vs)
 {
-    const bool isReplayed = ReplaysItsFile(vs);
-    if (vs && !isReplayed && !SavesEachCommit(g_pstCfgThis->stPolicy))
-        return "The next start gives what the board itself has saved: \"save\" there keeps what runs here, too.\n";
-    // An upgrade keeps what runs without commits that build on it, unless a file is chosen.
-    const bool isKeptByUpgrade =
-        IsUpgrading(g_pstCfgThis) && !isReplayed && ChoiceOf(0, g_pstCfgThis) != Choice::CHOSEN;
-    if (name == NextStartupFile(vs) || GoesOnAtNextStart(vs) || isKeptByUpgrade)
+    if (!ReplaysItsFile(vs)) {
+        if (vs && !SavesEachCommit(g_pstCfgThis->stPolicy))
+            return "The next start gives what the board itself has saved: \"save\" there keeps what runs here, too.\n";
+        // An upgrade keeps what runs without commits that build on it, unless a file is chosen.
+        if (DoesNextStartContinue(g_pstCfgThis) ||
+            (IsUpgrading(g_pstCfgThis) && ChoiceOf(0, g_pstCfgThis) != Choice::CHOSEN))
+            return "";
+    }
+    if (name == NextStartupFile(vs))
         return "";
     return name + " is a copy, which the next start does not take. \"save\" alone keeps what runs.\n";
 }

@@ -406,6 +406,15 @@ void AddToRows(std::string &rows, std::string_view word)
     rows.append("  ").append(word);
 }
 
+// Below the line, which comes once more behind it. A redisplay would clear as many rows above the cursor as the line has:
+// there stands the text now.
+unsigned char ShowBelow(EditLine *editor, const std::string &text)
+{
+    Show(BELOW + text);
+    el_set(editor, EL_REFRESH);
+    return CC_NORM;
+}
+
 // As much as all that fit have in common; when that is nothing, they are shown.
 unsigned char Terminal::Complete(EditLine *editor, int)
 {
@@ -426,9 +435,7 @@ unsigned char Terminal::Complete(EditLine *editor, int)
         common += ' ';
     if (common.size() > typed && !el_insertstr(editor, common.c_str() + typed)) // not a part of a letter
         return CC_REFRESH;
-    Show(BELOW + all + "\n");
-    el_set(editor, EL_REFRESH); // where the cursor is now: a redisplay clears the rows of a long line above it
-    return CC_NORM;
+    return ShowBelow(editor, all + "\n");
 }
 
 // Many words of one kind share their rows.
@@ -441,7 +448,7 @@ unsigned char Terminal::Explain(EditLine *editor, int key)
         return CC_REFRESH;
     }
     constexpr size_t WIDTH_OF_WORD = 18, MANY = 8;
-    std::string text = std::string("?") + BELOW;
+    std::string text;
     const auto choices = Of(editor).Choices(begun);
     for (auto first = choices.begin(), last = first; first != choices.end(); first = last) {
         const auto &[word, meaning] = *first;
@@ -459,9 +466,8 @@ unsigned char Terminal::Explain(EditLine *editor, int key)
         text += "  " + column + meaning + "\n";
         last = first + 1;
     }
-    Show(text);
-    el_set(editor, EL_REFRESH);
-    return CC_NORM;
+    Show("?");
+    return ShowBelow(editor, text);
 }
 
 } // namespace
