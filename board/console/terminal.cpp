@@ -182,7 +182,6 @@ int Terminal::Run()
             continue;
         if (interrupted && isAtTerminal)
             Show("\n");
-        interrupted = 0;
         prompt = text;
         const std::optional<std::string> line = Read();
         if (isGone)
@@ -267,12 +266,18 @@ void Terminal::ShowLine()
 
 std::optional<std::string> Terminal::Read()
 {
+    sigset_t interrupt; // held until it waits for a key, as the others
+    sigemptyset(&interrupt);
+    sigaddset(&interrupt, SIGINT);
+    sigprocmask(SIG_BLOCK, &interrupt, nullptr);
+    interrupted = 0;
     std::optional<std::string> line = editor ? ReadEdited() : ReadPlain();
     while (!line && interrupted && !isGone) {
         interrupted = 0;
         Show(editor ? BELOW : "\n");
         line = editor ? ReadEdited() : ReadPlain();
     }
+    sigprocmask(SIG_UNBLOCK, &interrupt, nullptr);
     return line;
 }
 

@@ -11,6 +11,7 @@
 
 #include "board/console/consoles.h"
 #include "board/console/door.h"
+#include "board/console/link.h"
 #include "file/startup/point_base.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
@@ -103,6 +104,23 @@ TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)
     operators.ShownUntil("> ");
     operators.Type("shutdown\r");
     EXPECT_THAT(operators.ShownUntil("ended"), HasSubstr("The board ends")) << "and the terminal with it";
+}
+
+TEST_F(Console, GivesALineUpThoughItsHelpIsStillOnItsWay)
+{
+    const board::Link door = board::Link::Listen(folder);
+    AtTerminal operators(folder);
+    const board::Link terminal = door.Accept();
+    terminal.Send(board::Packet::PROMPT, "> ");
+    operators.Type("port ?");
+    board::Packet kind = board::Packet::HELLO;
+    for (std::string text; kind != board::Packet::CHOICES;)
+        ASSERT_TRUE(terminal.Receive(kind, text));
+    operators.Type("\x03");
+    usleep(50000); // so it comes first
+    terminal.Send(board::Packet::CHOICES, "port0\t");
+    constexpr char NEXT_LINE[] = "> port \r\n\x1b[J> ";
+    EXPECT_THAT(operators.ShownUntil(NEXT_LINE), testing::EndsWith(NEXT_LINE));
 }
 
 TEST_F(Console, ShowsNoSecretAndSavesUnderNoBadName)
