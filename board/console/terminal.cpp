@@ -180,8 +180,6 @@ int Terminal::Run()
             return Leave(text);
         if (kind != Packet::PROMPT)
             continue;
-        if (interrupted && isAtTerminal)
-            Show("\n");
         prompt = text;
         const std::optional<std::string> line = Read();
         if (isGone)
@@ -270,13 +268,12 @@ std::optional<std::string> Terminal::Read()
     sigemptyset(&interrupt);
     sigaddset(&interrupt, SIGINT);
     sigprocmask(SIG_BLOCK, &interrupt, nullptr);
-    interrupted = 0;
-    std::optional<std::string> line = editor ? ReadEdited() : ReadPlain();
-    while (!line && interrupted && !isGone) {
-        interrupted = 0;
-        Show(editor ? BELOW : "\n");
+    std::optional<std::string> line;
+    do {
+        if (std::exchange(interrupted, 0)) // this line, or a display before it
+            Show(editor ? BELOW : "\n");
         line = editor ? ReadEdited() : ReadPlain();
-    }
+    } while (!line && interrupted && !isGone);
     sigprocmask(SIG_UNBLOCK, &interrupt, nullptr);
     return line;
 }
